@@ -1,0 +1,91 @@
+#include "benchmarks/comparison.hpp"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <limits>
+
+namespace bench {
+namespace {
+
+constexpr double kRoundSeconds = 0.01;
+constexpr double kComparisonSeconds = 3;
+constexpr int kFewestRounds = 3;
+constexpr int kMostRounds = 25;
+
+char const* g_filter = "";
+
+/// One side of a comparison. Its best round counts: other load on the machine only ever adds time.
+class Side {
+public:
+    explicit Side(Repeater const& work) : m_work(work) {
+        while (secondsOfRound() < kRoundSeconds) {
+            m_times *= 2;
+        }
+    }
+
+    /// Runs a round and returns how long it took.
+    double measure() {
+        double const seconds = secondsOfRound();
+        m_best = std::min(m_best, seconds / static_cast<double>(m_times));
+        return seconds;
+    }
+
+    double best() const { return m_best; }
+
+private:
+    double secondsOfRound() const {
+        auto const start = std::chrono::steady_clock::now();
+        m_work(m_times);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    }
+
+    Repeater const& m_work;
+    std::uint64_t m_times = 1;
+    double m_best = std::numeric_limits<double>::infinity();
+};
+
+void printTime(double seconds) {
+    if (seconds < 1e-6) {
+        std::printf(" %8.1f ns", seconds * 1e9);
+    } else if (seconds < 1e-3) {
+        std::printf(" %8.1f us", seconds * 1e6);
+    } else {
+        std::printf(" %8.1f ms", seconds * 1e3);
+    }
+}
+
+}  // namespace
+
+void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs) {
+    if (goal.work.find(g_filter) == std::string::npos) {
+        return;
+    }
+    Side our(ours);
+    Side their(theirs);
+    double spent = 0;
+    for (int round = 0; round < kFewestRounds || (round < kMostRounds && spent < kComparisonSeconds); ++round) {
+        spent += our.measure() + their.measure();
+    }
+
+    double const ratio = their.best() / our.best();
+    std::printf("%-56s", goal.work.c_str());
+    printTime(our.best());
+    std::printf("  %-32s", goal.against.c_str());
+    printTime(their.best());
+    std::printf(" %8.2fx", ratio);
+    if (goal.ratio > 0) {
+        std::printf("  goal %gx%s", goal.ratio, ratio < goal.ratio ? "  MISSED" : "");
+    }
+    std::printf("\n");
+    std::fflush(stdout);
+}
+
+}  // namespace bench
+
+int main(int argc, char** argv) {
+    if (argc > 1) {
+        bench::g_filter = argv[1];
+    }
+    bench::run();
+}

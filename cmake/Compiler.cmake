@@ -1,0 +1,58 @@
+# Language levels, warnings, sanitizers and what makes builds quick.
+
+set(CMAKE_C_STANDARD 17)
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_C_VISIBILITY_PRESET hidden)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_C_FLAGS_RELEASE -O2)
+set(CMAKE_CXX_FLAGS_RELEASE -O2)
+
+include_directories(${PROJECT_SOURCE_DIR})
+add_compile_definitions(_GNU_SOURCE $<$<CONFIG:Release>:NDEBUG>)
+add_compile_options(
+    -Wall -Wextra -Wformat=2 -Wno-format-nonliteral -Wimplicit-fallthrough -Wvla -Wundef
+    $<$<COMPILE_LANGUAGE:CXX>:-Wsuggest-override>
+    $<$<COMPILE_LANGUAGE:C>:-Wstrict-prototypes>
+    -ffunction-sections -fdata-sections)
+if(TALVO_WERROR)
+    add_compile_options(-Werror)
+endif()
+
+if(TALVO_SANITIZE STREQUAL "address")
+    set(sanitizer_flags -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+elseif(TALVO_SANITIZE STREQUAL "thread")
+    set(sanitizer_flags -fsanitize=thread)
+elseif(TALVO_SANITIZE)
+    message(FATAL_ERROR "TALVO_SANITIZE must be address or thread")
+endif()
+if(TALVO_SANITIZE)
+    add_compile_options(${sanitizer_flags} -fno-omit-frame-pointer)
+    add_link_options(${sanitizer_flags})
+endif()
+if(TALVO_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    # With a base directory, clones in different places share their results.
+    set(CMAKE_C_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_C_COMPILER_LAUNCHER})
+endif()
+find_program(MOLD mold)
+if(MOLD AND NOT CMAKE_CROSSCOMPILING)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+# Exceptions record their source file: keep it relative to the repository, also where ccache has made the path
+# relative to the build folder.
+file(RELATIVE_PATH source_from_build ${PROJECT_BINARY_DIR} ${PROJECT_SOURCE_DIR})
+add_compile_options(-fmacro-prefix-map=${source_from_build}=)
+if(NOT CCACHE)
+    add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+endif()

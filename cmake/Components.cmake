@@ -1,0 +1,54 @@
+# How a folder becomes a library. Sources are found by their names:
+#
+#   foo.cpp, foo.c   part of the component
+#   foo_test.cpp     a test program of its own
+#   foo_fuzz.cpp     a fuzz target; its corpus is the folder foo_corpus beside it
+#   foo_main.cpp     the program "foo"
+
+# Sorts the sources below the given folders into <prefix>_code, <prefix>_tests, <prefix>_fuzzers and <prefix>_mains.
+function(talvo_find_sources prefix)
+    set(all)
+    foreach(folder IN LISTS ARGN)
+        file(GLOB_RECURSE found CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${folder}/*.cpp ${folder}/*.c)
+        list(APPEND all ${found})
+    endforeach()
+    set(kinds tests fuzzers mains)
+    set(endings _test _fuzz _main)
+    foreach(kind ending IN ZIP_LISTS kinds endings)
+        set(matching ${all})
+        list(FILTER matching INCLUDE REGEX "${ending}\\.cpp$")
+        list(FILTER all EXCLUDE REGEX "${ending}\\.cpp$")
+        set(${prefix}_${kind} ${matching} PARENT_SCOPE)
+    endforeach()
+    set(${prefix}_code ${all} PARENT_SCOPE)
+endfunction()
+
+# Adds the program "foo" for foo_main.cpp, linked with the remaining arguments.
+function(talvo_program source)
+    get_filename_component(name ${source} NAME_WE)
+    string(REGEX REPLACE "_main$" "" name ${name})
+    add_executable(${name} ${source})
+    target_link_libraries(${name} PRIVATE ${ARGN})
+endfunction()
+
+# talvo_component(<name> FOLDERS <folder>... USES <library>... [TESTS_USE <library>...])
+function(talvo_component name)
+    cmake_parse_arguments(arg "WHOLE" "" "FOLDERS;USES;TESTS_USE" ${ARGN})
+    talvo_find_sources(own ${arg_FOLDERS})
+    if(own_code)
+        add_library(${name} STATIC ${own_code})
+        target_link_libraries(${name} PUBLIC ${arg_USES})
+    else()
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE ${arg_USES})
+    endif()
+    foreach(source IN LISTS own_tests)
+        talvo_test(${source} ${name} ${arg_TESTS_USE})
+    endforeach()
+    foreach(source IN LISTS own_fuzzers)
+        talvo_fuzzer(${source} ${name})
+    endforeach()
+    foreach(source IN LISTS own_mains)
+        talvo_program(${source} ${name})
+    endforeach()
+endfunction()

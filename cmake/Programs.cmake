@@ -1,0 +1,23 @@
+# Example programs and benchmarks.
+
+talvo_find_sources(examples examples)
+foreach(source IN LISTS examples_mains)
+    talvo_program(${source} talvo_client)
+endforeach()
+
+if(TALVO_BENCHMARKS)
+    add_custom_target(benchmarks)
+    add_library(talvo_comparison STATIC EXCLUDE_FROM_ALL benchmarks/comparison.cpp)
+    file(GLOB sources CONFIGURE_DEPENDS benchmarks/*_benchmark.cpp)
+    foreach(source IN LISTS sources)
+        get_filename_component(name ${source} NAME_WE)
+        add_executable(${name} EXCLUDE_FROM_ALL ${source})
+        set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/benchmarks)
+        # A benchmark names the components that it needs in a line "// Links: ...".
+        file(STRINGS ${source} links REGEX "^// Links: ")
+        string(REGEX MATCHALL "[^ ]+" links "${links}")
+        list(REMOVE_ITEM links // Links:)
+        target_link_libraries(${name} PRIVATE talvo_comparison talvo_base ${links})
+        add_dependencies(benchmarks ${name})
+    endforeach()
+endif()
