@@ -1,0 +1,32 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace SynchronizationClient::impl {
+
+/// A busy-waiting lock for very short critical sections. Neither recursive nor fair.
+class SpinLock {
+public:
+    /// Always returns 0.
+    int lock() noexcept {
+        if (!tryLock()) [[unlikely]] {
+            spin();
+        }
+        return 0;
+    }
+
+    bool tryLock() noexcept {
+        std::uint32_t free = 0;
+        return m_word.compare_exchange_strong(free, 1);
+    }
+
+    void unlock() noexcept { m_word.store(0, std::memory_order_release); }
+
+private:
+    void spin() noexcept;
+
+    std::atomic<std::uint32_t> m_word{0};
+};
+
+}  // namespace SynchronizationClient::impl
