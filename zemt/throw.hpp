@@ -35,13 +35,10 @@ using zemtc::throwOutOfRange;
 /// Throws `bad_alloc` for a number of elements whose size in bytes cannot be expressed.
 [[noreturn]] void throwBadAllocation(std::size_t count);
 
-template <bool Throws>
-struct StringRvalueException;
-
-template <>
-struct StringRvalueException<true> {
+template <bool Narrow>
+struct StringRvalueException {
     /// Throws `rvalue_error` for the attempt to change a read-only string, with the first 127 characters of its text
-    /// (which may be null). Char is `char` or `wchar_t`; wide characters beyond ASCII are shown as '?'.
+    /// (which may be null). Narrow goes with `char`, its opposite with `wchar_t`, shown as '?' from 256 on.
     template <class Char>
     [[noreturn]] static void doThrow(int line, const Char* text);
 };

@@ -1,0 +1,51 @@
+// The error codes of the template library.
+#pragma once
+
+#include "zemt/error_code.hpp"
+
+// clang-format off
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_NO_ERROR,        0,       "Default constructed empty exception object")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_ASSERT_ERROR,    1000000, "Assertion failed: $condition$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_UNHANDLED_EXC,   1000001, "Unknown unhandled exception in critical scope detected")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_NOMEMORY,        1000002, "Allocation failed $REASON$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_OUTOFRANGE,      1000003, "Index $IDX$ out of range [$BEG$, $END$)")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_NOT_REGISTERED,  1000004, "Registered exception not registered on current thread")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INVALID_EXC_SCP, 1000005,
+                  "Invalid critical exception scope detected (in: uncaught $ADDR$, out: no exc)")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_ITER_INVALID,    1000006, "Incompatible or invalid iterator")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_CONVERSION_ERR,  1000007, "Conversion to $TYPE$ type failed. Value: $VALUE$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INVALID_SORTING, 1000008, "Invalid sorting")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_CAST,        1000009, "Bad cast $REASON$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_ARGUMENT,    1000010, "Invalid argument")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_RVALUE_CAST,     1000011, "RValue change: $STR$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_RANGE,           1000012, "Range error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_RUNTIME,         1000013, "Runtime error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_LOGIC,           1000014, "Logic error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_DOMAIN,          1000015, "Domain error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_LENGTH,          1000016, "Length error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_UNDERFLOW,       1000017, "Underflow error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_TYPEID,      1000018, "Null pointer in typeid $REASON$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INVALID_TYPE,    1000019, "Unexpected enum type $TYP$: $DESRC$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_ITER_MISMATCH,   1000020, "Iterators point to different $CLS$ containers")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_NULL_POINTER,    1000021, "Null pointer dereference")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_EXCEPTION,   1000022, "Unexpected exception $REASON$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_WEAK_PTR,    1000023, "Bad weak_ptr")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INT_OVERFLOW,    1000024, "Integer overflow")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_TIME_OVERFLOW,   1000025, "Time overflow \"$MSG$\": $VAL$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_TIME_CONVERSION, 1000026, "Time conversion $SEC$:$MIN$:$HRS$ $DAY$.$MNT$.$YRS$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_MEM_ERROR,       1000027, "Memory corruption: \"$CURRENT$\", expected: \"$EXPECT$\"")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INVALID_SYMBOL,  1000032, "Invalid unicode character")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BAD_DATA,        1000033, "Data error, unexpected value: $BAD_DATA$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_INIT_ERROR,      1000034, "Initialization error")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BUF_OVERFLOW,    1000035, "Buffer overflow")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_BUF_UNALIGNED,   1000036, "Buffer alignment too low")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_REGEXP,          1000037,
+                  "Regular expression error no.ERR_ZEMT_REGEXP+$ERR_NO$:$ERR_MSG$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_STREAM_FAILURE,  1000087, "IO stream failed")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_LOCALE_ERROR,    1000088, "Locale error: $DESRC$")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_UNINITLALIZED,   1000089, "Object not initialized")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_UNREACHABLE,     1000090, "Reached unreachable code")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_NOT_IMPLEMENTED, 1000091, "Not yet implemented")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_PURE_VIRTUAL,    1000092, "Pure virtual method called")
+ZEMT_DEFINE_ERROR(zemt, ERR_ZEMT_ABORT_FLAG_SET,  1000093, "Abort flag set")
+// clang-format on
