@@ -1,0 +1,124 @@
+#include "interfaces-common/PropertyText.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "BasisClient/StringUtil.hpp"
+
+namespace InterfacesCommon {
+namespace {
+
+constexpr std::array TRUE_WORDS = {"1", "TRUE", "YES", "ON"};
+constexpr std::array FALSE_WORDS = {"0", "FALSE", "NO", "OFF"};
+constexpr std::size_t NOT_FOUND = std::string_view::npos;
+
+bool isOneOf(char const* text, std::span<char const* const> words) {
+    return text != nullptr &&
+           std::ranges::any_of(words, [text](char const* word) { return BasisClient::strcasecmp(text, word) == 0; });
+}
+
+std::string_view removeLeadingBlanks(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+
+std::string_view removeTrailingBlanks(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+void store(std::string_view text, char* buffer) {
+    std::memcpy(buffer, text.data(), text.size());
+    buffer[text.size()] = '\0';
+}
+
+/// Takes the value, with its braces, and the ";" after it off the front of `rest`.
+std::optional<std::string_view> takeValue(std::string_view& rest) {
+    std::size_t length = std::min(rest.find(';'), rest.size());
+    if (length < rest.size() && rest.substr(0, length).find('{') != NOT_FOUND) {
+        std::size_t const closingBrace = rest.find('}');
+        if (closingBrace == NOT_FOUND) {
+            return std::nullopt;
+        }
+        length = closingBrace + 1;
+    }
+    std::string_view const value = rest.substr(0, length);
+    rest = removeLeadingBlanks(rest.substr(length));
+    if (!rest.empty()) {
+        if (rest.front() != ';') {
+            return std::nullopt;
+        }
+        rest.remove_prefix(1);
+    }
+    return value;
+}
+
+/// The last character goes with an opening brace, whatever it is.
+std::string_view removeBraces(std::string_view value) {
+    if (value.starts_with('{')) {
+        value.remove_prefix(1);
+        value.remove_suffix(value.empty() ? 0 : 1);
+    }
+    return value;
+}
+
+}  // namespace
+
+bool isSensitiveProperty(char const* name) noexcept {
+    return isOneOf(name, SENSITIVE_PROPERTIES);
+}
+
+bool isSecretProperty(char const* name) noexcept {
+    return isSensitiveProperty(name) || isOneOf(name, std::array{"password"});
+}
+
+bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,
+                         char* valueBuffer, std::size_t valueSize, bool* keyTooLong) noexcept {
+    if (keyTooLong != nullptr) {
+        *keyTooLong = false;
+    }
+    if (text == nullptr || keyBuffer == nullptr || valueBuffer == nullptr) {
+        return false;
+    }
+
+    std::string_view rest = text + std::strspn(text, "; ");
+    std::size_t const keyLength = rest.find('=');
+    if (keyLength == NOT_FOUND) {
+        return false;
+    }
+    if (keyLength >= keySize) {
+        if (keyTooLong != nullptr) {
+            *keyTooLong = true;
+        }
+        return false;
+    }
+    store(removeTrailingBlanks(rest.substr(0, keyLength)), keyBuffer);
+
+    rest = removeLeadingBlanks(rest.substr(keyLength + 1));
+    if (rest.empty()) {
+        return false;
+    }
+    std::optional<std::string_view> const value = takeValue(rest);
+    if (!value || value->size() >= valueSize) {
+        return false;
+    }
+    store(removeBraces(removeTrailingBlanks(*value)), valueBuffer);
+    consumed = static_cast<std::size_t>(rest.data() - text);
+    return true;
+}
+
+bool validateBoolPropertySetting(char const* text) noexcept {
+    return isOneOf(text, TRUE_WORDS) || isOneOf(text, FALSE_WORDS);
+}
+
+bool getBoolPropertyValue(char const* text, bool defaultValue) noexcept {
+    return text == nullptr ? defaultValue : isOneOf(text, TRUE_WORDS);
+}
+
+bool validateAndGetBoolPropertyValue(char const* text, bool& valid) noexcept {
+    valid = validateBoolPropertySetting(text);
+    return isOneOf(text, TRUE_WORDS);
+}
+
+}  // namespace InterfacesCommon
