@@ -273,7 +273,7 @@ int select(int count, fd_set* readable, fd_set* writable, fd_set* exceptional, t
 
 int sleep(unsigned long milliseconds) {
     timeval timeout{static_cast<time_t>(milliseconds / 1000), static_cast<suseconds_t>(milliseconds % 1000 * 1000)};
-    return select(0, nullptr, nullptr, nullptr, &timeout);
+    return UX::select(0, nullptr, nullptr, nullptr, &timeout);
 }
 
 char* getcwd(char* buffer, std::size_t size) {
