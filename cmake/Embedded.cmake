@@ -10,3 +10,4 @@ target_link_options(dqapi_r PRIVATE LINKER:--exclude-libs,ALL LINKER:-z,nodelete
 foreach(source IN LISTS embedded_tests)
     talvo_test(${source} dqapi_r Threads::Threads)
 endforeach()
+add_dependencies(concurrent_tests dqapi_r)

@@ -90,6 +90,14 @@ public:
         m_returnTraced = true;
     }
 
+    /// As `methodReturn`, with `text` in place of "<=" and the value.
+    void methodReturnText(char const* text) {
+        if (zemtc::ostream* const stream = getClosingStream()) {
+            writeLine(*stream, [&] { writeNameAndTime(*stream << text << ' '); });
+            m_returnTraced = true;
+        }
+    }
+
     /// Makes the frame's streamer the thread's current one, until `unsetCurrentTraceStreamer` or destruction.
     void setCurrentTraceStreamer() noexcept;
     void unsetCurrentTraceStreamer() noexcept;

@@ -1,0 +1,143 @@
+// One call of a JavaScript method that has to wait for the database.
+//
+// Such a method is split into a work step, which calls the C API, and an after step, which builds the JavaScript
+// result. With a callback the first runs on a worker thread and the second later on the JavaScript thread; without one
+// both run at once. Whatever the two share travels in the call's baton.
+#pragma once
+
+#include <napi.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Interfaces/node/src_napi/js_error.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+class Connection;
+
+/// Calls and the deferred jobs of connections are numbered in one sequence, in the order in which the JavaScript thread
+/// made them. A job is due for the calls that came after it, not for those that were only still queued.
+namespace CallOrder {
+
+/// The number for a new job. JavaScript thread only.
+std::uint64_t nextJobNumber();
+
+/// Whether the job was made before the call whose work step this thread runs. Outside a queued call, every job was.
+bool isJobDue(std::uint64_t jobNumber);
+
+}  // namespace CallOrder
+
+/// Where a call lines up: behind the other calls of a connection and under its thread-pool key, or nowhere.
+struct Lane {
+    Connection const* connection = nullptr;
+    std::string threadPoolKey;
+};
+
+/// What all asynchronous calls share. By itself it has no steps, and only hands an error, or nothing, to its callback.
+///
+/// The JavaScript thread owns a call until it is queued and again once its work is done; in between one worker does.
+class AsyncCall : public Napi::AsyncWorker {
+public:
+    /// A call that starts with an error skips its work step.
+    AsyncCall(Napi::Function const& callback, ErrorInfo error);
+
+    /// Queues the call on the add-on's pool or, in the old mode, on the host's. It deletes itself after its callback.
+    static void QueueClient(std::unique_ptr<AsyncCall> call, Lane const& lane = {});
+
+private:
+    virtual bool hasWorkStep() const { return false; }
+    virtual void runWorkStep(ErrorInfo&) {}
+    virtual Napi::Value runAfterStep(ErrorInfo&) { return {}; }
+
+    void Execute() final;
+    void OnOK() final;
+    void completeOnOwnPool();
+
+    ErrorInfo m_error;
+    std::uint64_t m_newestJob;
+};
+
+/// The baton of a call that needs none.
+struct NoBaton {};
+
+/// The two steps of a method of `T`; either may be null.
+///
+/// The after step always runs, also when the record holds an error, so that it can reset what the method has set; its
+/// value is then ignored, and the error is reported whatever the step does to the record. An error that the after step
+/// itself records is reported instead of its value.
+template <class T, class Baton = NoBaton>
+struct Steps {
+    void (T::*work)(ErrorInfo&, Baton&);
+    Napi::Value (T::*after)(ErrorInfo&, Baton&, Napi::Env);
+};
+
+template <class T, class Baton>
+Steps(void (T::*)(ErrorInfo&, Baton&), Napi::Value (T::*)(ErrorInfo&, Baton&, Napi::Env)) -> Steps<T, Baton>;
+
+/// Runs a work step. When memory runs out in it, that becomes the call's error.
+template <class T, class Baton>
+void runWork(T& owner, Steps<T, Baton> steps, ErrorInfo& error, Baton& baton) {
+    try {
+        (owner.*steps.work)(error, baton);
+    } catch (std::bad_alloc const&) {
+        getErrorMsg(AddonError::AllocationFailed, error);
+    }
+}
+
+/// An asynchronous call of a method of `T`. It keeps its owner's JavaScript object alive until the callback has run;
+/// the baton goes right after the after step.
+template <class T, class Baton = NoBaton>
+class AsyncWorker final : public AsyncCall {
+public:
+    AsyncWorker(Napi::Function const& callback, T& owner, Steps<T, Baton> steps, std::unique_ptr<Baton> baton,
+                ErrorInfo error = {})
+        : AsyncCall(callback, std::move(error)), m_owner(owner), m_steps(steps), m_baton(std::move(baton)) {
+        m_owner.Ref();
+    }
+
+    ~AsyncWorker() override { m_owner.Unref(); }
+
+private:
+    bool hasWorkStep() const override { return m_steps.work != nullptr; }
+
+    void runWorkStep(ErrorInfo& error) override { runWork(m_owner, m_steps, error, *m_baton); }
+
+    Napi::Value runAfterStep(ErrorInfo& error) override {
+        std::unique_ptr<Baton> const baton = std::move(m_baton);
+        return m_steps.after != nullptr ? (m_owner.*m_steps.after)(error, *baton, Env()) : Napi::Value();
+    }
+
+    T& m_owner;
+    Steps<T, Baton> m_steps;
+    std::unique_ptr<Baton> m_baton;
+};
+
+/// Runs both steps on the JavaScript thread and returns the result, or throws.
+template <class T, class Baton>
+Napi::Value runNow(Napi::Env env, T& owner, Steps<T, Baton> steps, Baton& baton) {
+    ErrorInfo error;
+    if (steps.work != nullptr) {
+        runWork(owner, steps, error, baton);
+    }
+    ErrorInfo const workError = error;
+    Napi::Value const result = steps.after != nullptr ? (owner.*steps.after)(error, baton, env) : Napi::Value();
+    checkError(env, workError.failed() ? workError : error);
+    return result.IsEmpty() ? env.Undefined() : result;
+}
+
+/// The end of a database method: queues the steps when the call has a callback, else runs them at once.
+template <class T, class Baton>
+Napi::Value runCall(Napi::CallbackInfo const& info, int callbackIndex, T& owner, Steps<T, Baton> steps,
+                    Lane const& lane, std::unique_ptr<Baton> baton = std::make_unique<Baton>()) {
+    if (callbackIndex < 0) {
+        return runNow(info.Env(), owner, steps, *baton);
+    }
+    auto const callback = info[callbackIndex].As<Napi::Function>();
+    AsyncCall::QueueClient(std::make_unique<AsyncWorker<T, Baton>>(callback, owner, steps, std::move(baton)), lane);
+    return info.Env().Undefined();
+}
+
+}  // namespace orvik_talvo_client_2_28_20

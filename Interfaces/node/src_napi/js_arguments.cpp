@@ -1,0 +1,76 @@
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+
+#include "Interfaces/node/src_napi/js_conversion.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+int findCallback(Napi::CallbackInfo const& info) {
+    for (std::size_t index = 0; index < info.Length(); ++index) {
+        if (info[index].IsFunction()) {
+            return static_cast<int>(index);
+        }
+    }
+    return kNoCallback;
+}
+
+bool isBooleanWord(Napi::Value const& value) {
+    bool meaning = false;
+    return convertToBool(value, meaning);
+}
+
+}  // namespace
+
+JSType getJSType(Napi::Value const& value) {
+    switch (value.Type()) {
+    case napi_undefined: return JS_UNDEFINED;
+    case napi_null: return JS_NULL;
+    case napi_string: return JS_STRING;
+    case napi_boolean: return JS_BOOLEAN;
+    case napi_number: return JS_NUMBER;
+    case napi_bigint: return JS_BIGINT;
+    case napi_function: return JS_FUNCTION;
+    case napi_object: return value.IsArray() ? JS_ARRAY : value.IsBuffer() ? JS_BUFFER : JS_OBJECT;
+    case napi_symbol: return JS_SYMBOL;
+    default: return JS_UNKNOWN;
+    }
+}
+
+std::string getJSTypeName(std::uint32_t mask) {
+    static constexpr char const* kNamesByBit[] = {"undefined", "null",   "string", "boolean", "number", "function",
+                                                  "array",     "object", "buffer", "symbol",  "bigint", "unknown type"};
+    std::string names;
+    for (char const* name : kNamesByBit) {
+        if ((mask & 1) != 0) {
+            names.append(names.empty() ? "" : "|").append(name);
+        }
+        mask >>= 1;
+    }
+    return names;
+}
+
+CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* function,
+                                 std::initializer_list<ArgumentRule> rules, Callback callback) {
+    CheckedArguments checked;
+    if (callback == Callback::Possible) {
+        checked.callbackIndex = findCallback(info);
+    }
+    std::size_t index = 0;
+    for (ArgumentRule const& rule : rules) {
+        Napi::Value const value = info[index];
+        JSType const type = getJSType(value);
+        bool const isFirstMissing = index == info.Length();  // judged by its optional flag alone
+        if (!isFirstMissing && ((rule.types & type) != 0 || (rule.types == JS_BOOLEAN && isBooleanWord(value)))) {
+            checked.presentMask |= 1U << index;
+        } else if (!rule.optional || (type != JS_UNDEFINED && type != JS_NULL)) {
+            throwErrorIP(info, static_cast<int>(index), function, getJSTypeName(rule.types), getJSTypeName(type),
+                         checked.callbackIndex);
+            return checked;
+        }
+        ++index;
+    }
+    checked.passed = true;
+    return checked;
+}
+
+}  // namespace orvik_talvo_client_2_28_20

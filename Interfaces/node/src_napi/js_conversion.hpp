@@ -1,0 +1,50 @@
+// JavaScript values as the texts, integers and booleans of properties and options. JavaScript thread only.
+// Each conversion returns whether the value was of a kind that it converts.
+#pragma once
+
+#include <napi.h>
+
+#include <cstdint>
+#include <string>
+
+#include "Interfaces/node/src_napi/utils.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+/// A string as it is, a whole number in decimal, any other number with six decimals, a boolean as "true" or "false".
+/// Anything else gives the empty text.
+bool convertToString(Napi::Value const& value, std::string& result);
+
+/// A number or a numeric text, cut to 32 bits; anything else gives -1. A text with more behind its number stores the
+/// number but counts as not converted.
+bool convertToInt(Napi::Value const& value, std::int32_t& result);
+
+/// The same unsigned; anything else gives 0.
+bool convertToUInt(Napi::Value const& value, std::uint32_t& result);
+
+/// A boolean or a boolean word; anything else leaves `result` alone.
+bool convertToBool(Napi::Value const& value, bool& result);
+
+/// A string, or the strings of an array joined by line ends. Returns how many were taken.
+int getString(Napi::Value const& value, std::string& result);
+
+/// Calls `visit(name, value)` for each property that a for-in loop would list, in that order. Returns false, with the
+/// exception pending, when a getter or a proxy threw.
+template <class Visitor>
+bool forEachProperty(Napi::Object const& object, Visitor visit) {
+    Napi::Array const names = object.GetPropertyNames();
+    if (names.IsEmpty()) {
+        return false;
+    }
+    for (std::uint32_t index = 0, count = names.Length(); index < count; ++index) {
+        Napi::Value const name = names.Get(index);
+        Napi::Value const value = object.Get(name);
+        if (value.IsEmpty()) {
+            return false;
+        }
+        visit(name.As<Napi::String>().Utf8Value(), value);
+    }
+    return true;
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,44 @@
+#include "Interfaces/node/src_napi/js_trace.hpp"
+
+#include <string>
+
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+constexpr std::size_t kShownBytes = 100;
+
+std::string shortened(std::string const& text) {
+    return text.size() <= kShownBytes ? text
+                                      : text.substr(0, kShownBytes) + "... [" + std::to_string(text.size()) + "]";
+}
+
+std::string describe(Napi::Value const& value) {
+    switch (getJSType(value)) {
+    case JS_NULL: return "NULL";
+    case JS_STRING: return shortened(value.As<Napi::String>().Utf8Value());
+    case JS_BOOLEAN: return value.As<Napi::Boolean>().Value() ? "true" : "false";
+    case JS_NUMBER: return std::to_string(value.As<Napi::Number>().Int64Value());
+    case JS_FUNCTION: return "<function>";
+    case JS_ARRAY: return "array[" + std::to_string(value.As<Napi::Array>().Length()) + "]";
+    case JS_BUFFER: {
+        std::size_t length = 0;
+        napi_get_buffer_info(value.Env(), value, nullptr, &length);
+        return "buffer[" + std::to_string(length) + "]";
+    }
+    case JS_OBJECT: return "<object>";
+    case JS_SYMBOL: return "<symbol>";
+    default: return "<unknown>";
+    }
+}
+
+}  // namespace
+
+void traceReturn(Napi::Value const& value, InterfacesCommon::CallStackInfo* frame) {
+    if (frame != nullptr && frame->isTracing()) {
+        frame->methodReturnText(value.IsUndefined() ? "<" : ("<=" + describe(value)).c_str());
+    }
+}
+
+}  // namespace orvik_talvo_client_2_28_20

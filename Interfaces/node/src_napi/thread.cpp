@@ -1,0 +1,416 @@
+#include "Interfaces/node/src_napi/thread.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+#include <list>
+#include <memory>
+#include <utility>
+
+#include "BasisClient/Execution/RunOnce.hpp"
+#include "BasisClient/Execution/Thread.hpp"
+#include "BasisClient/Synchronization/CondVariable.hpp"
+#include "BasisClient/Synchronization/Mutex.hpp"
+#include "BasisClient/System/Environment.hpp"
+#include "BasisClient/System/SystemTime.hpp"
+#include "Interfaces/node/src_napi/completion_pipe.hpp"
+#include "Interfaces/node/src_napi/utils.hpp"
+#include "interfaces-common/MutexScopedLock.hpp"
+#include "interfaces-common/TraceStreamer.hpp"
+#include "zemt/impl/never_destroyed.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+constinit std::atomic<bool> stopped_all_work = false;
+constinit std::atomic<std::int32_t> g_max_dynamic_threads = -1;
+constinit std::atomic<std::int32_t> g_threadpool_percent_for_connpool_wait = 50;
+
+namespace {
+
+using SynchronizationClient::CondVariable;
+using ThreadScopedLock = InterfacesCommon::MutexScopedLock<SynchronizationClient::Mutex>;
+using Threads = std::list<std::unique_ptr<ExecutionClient::Thread>>;
+
+constexpr std::int32_t kDefaultThreadCount = 24;
+constexpr std::int32_t kMaxThreadCount = 1024;
+constexpr std::int32_t kShortestTickMs = 100;
+constexpr std::uint64_t kDynamicLifetimeMs = 60000;
+constexpr std::size_t kLeastDrained = 100;
+
+constinit std::atomic<bool> use_uv_threadpool = false;
+
+/// Everything that the pool's threads share; `m` guards it all. Work and completion functions run without it.
+struct Pool {
+    SynchronizationClient::Mutex m;
+    CondVariable cv_fixedThreadPool;  ///< Wakes workers of every kind.
+    CondVariable cv_deadlockPreventionTimer;
+    CondVariable cv_dynamicThreads;
+
+    WorkQueue work_queue;
+    WorkQueue::Entries discarded;  ///< Never run and never freed: their batons may refer to anything.
+
+    std::int32_t threadCount = 0;     ///< Fixed workers; 0 until the pool has started.
+    std::int32_t working = 0;         ///< Fixed workers that run an item.
+    std::int32_t temp_working = 0;    ///< Other workers that do.
+    std::int32_t completed_work = 0;  ///< Items finished since the timer's last tick.
+    bool die = false;
+
+    bool use_dl_prevention = true;
+    std::int32_t default_interval = 1024;
+    std::int32_t timer_interval = 1024;
+    bool use_dynamic_threads = false;
+
+    // A worker that ends moves itself from its running list to the finished one, where its starter finds and joins it.
+    Threads threads;
+    Threads running_deadlock_prevention_temps;
+    Threads finished_deadlock_prevention_temps;
+    Threads running_dynamic_threads_temps;
+    Threads finished_dynamic_threads_temps;
+    Threads auxiliary_threads;
+
+    std::int32_t allThreadCount() const {
+        return static_cast<std::int32_t>(threads.size() + 2 + running_deadlock_prevention_temps.size() +
+                                         finished_deadlock_prevention_temps.size() +
+                                         running_dynamic_threads_temps.size() + finished_dynamic_threads_temps.size());
+    }
+
+    bool needsDynamicWorkerThread() const {
+        if (!use_dynamic_threads || die || !work_queue.hasStartableWork() || allThreadCount() >= kMaxThreadCount) {
+            return false;
+        }
+        auto const dynamic = static_cast<std::int32_t>(running_dynamic_threads_temps.size());
+        auto const temporary = static_cast<std::int32_t>(running_deadlock_prevention_temps.size());
+        std::int32_t const configured = g_max_dynamic_threads;
+        std::int32_t const limit = configured < 0 ? threadCount : configured;
+        return threadCount + dynamic + temporary <= working + temp_working && (limit == 0 || limit > dynamic);
+    }
+
+    void requestDynamicWorkerIfNeeded() {
+        if (needsDynamicWorkerThread()) {
+            cv_dynamicThreads.signal();
+        }
+    }
+
+    void wakeWorkers(int count) {
+        for (; count > 0; --count) {
+            cv_fixedThreadPool.signal();
+        }
+    }
+};
+
+Pool& thePool() {
+    static zemtc::impl::never_destroyed<Pool> pool;
+    return pool.value;
+}
+
+/// Starts a new thread and lists it. Call it under the pool's mutex, so that the thread finds itself listed.
+template <class Kind, class... Arguments>
+bool startThread(Threads& list, Arguments... arguments) {
+    list.push_back(std::make_unique<Kind>(arguments...));
+    if (!list.back()->start()) {
+        list.pop_back();
+        return false;
+    }
+    return true;
+}
+
+void joinAndDelete(Threads& list) {
+    for (; !list.empty(); list.pop_front()) {
+        void* exitValue = nullptr;
+        list.front()->join(exitValue);
+    }
+}
+
+class WorkerThread final : public ExecutionClient::Thread {
+public:
+    enum class Kind { Fixed, Temporary, Dynamic };
+
+    explicit WorkerThread(Kind kind)
+        : Thread("WorkerThread"), m_kind(kind), m_startTime(SystemClient::getSystemMilliTimeUTC()) {}
+
+private:
+    bool run(void*&) override {
+        while (runOneEntry()) {
+        }
+        InterfacesCommon::TraceStreamer::cleanupThread();
+        return true;
+    }
+
+    /// Waits for an entry and runs it. Returns whether the worker goes on.
+    bool runOneEntry() {
+        ThreadScopedLock lock(m_pool.m);
+        WorkQueue::Entries entry;
+        while (!m_pool.work_queue.take(entry)) {
+            if (endsWhenIdle()) {
+                retire();
+                return false;
+            }
+            m_pool.cv_fixedThreadPool.wait(m_pool.m);
+        }
+
+        std::int32_t& busyWorkers = m_kind == Kind::Fixed ? m_pool.working : m_pool.temp_working;
+        ++busyWorkers;
+        // Work that was queued while this worker still counted as idle has asked for no help.
+        m_pool.requestDynamicWorkerIfNeeded();
+        quenda_work_t const item = entry.front().item;
+        lock.unlock();
+        item.work(item.data);
+        lock.lockAndUpdate();
+
+        // A worker that goes on takes one of the released entries itself.
+        bool const goesOn = m_kind != Kind::Temporary;
+        m_pool.wakeWorkers(m_pool.work_queue.finish(entry) - (goesOn ? 1 : 0));
+        ++m_pool.completed_work;
+        --busyWorkers;
+        if (!goesOn) {
+            retire();
+        }
+        lock.unlock();
+        async_send();
+        return goesOn;
+    }
+
+    bool endsWhenIdle() const {
+        return m_pool.die || m_kind == Kind::Temporary ||
+               (m_kind == Kind::Dynamic && SystemClient::getSystemMilliTimeUTC() - m_startTime > kDynamicLifetimeMs);
+    }
+
+    void retire() {
+        if (m_kind == Kind::Temporary) {
+            moveSelf(m_pool.running_deadlock_prevention_temps, m_pool.finished_deadlock_prevention_temps);
+        } else if (m_kind == Kind::Dynamic) {
+            moveSelf(m_pool.running_dynamic_threads_temps, m_pool.finished_dynamic_threads_temps);
+        }
+    }
+
+    void moveSelf(Threads& from, Threads& to) const {
+        auto const self = std::ranges::find(from, this, &Threads::value_type::get);
+        if (self != from.end()) {  // else the stop has taken the list
+            to.splice(to.end(), from, self);
+        }
+    }
+
+    Pool& m_pool = thePool();
+    Kind const m_kind;
+    std::uint64_t const m_startTime;
+};
+
+class DeadlockPreventionTimerThread final : public ExecutionClient::Thread {
+public:
+    DeadlockPreventionTimerThread() : Thread("DeadlockPreventionTimerThread") {}
+
+private:
+    bool run(void*&) override {
+        Pool& pool = thePool();
+        ThreadScopedLock const lock(pool.m);
+        while (!pool.die) {
+            std::uint64_t const microseconds = static_cast<std::uint64_t>(std::max(pool.timer_interval, 0)) * 1000;
+            pool.cv_deadlockPreventionTimer.timedWait(pool.m, microseconds);
+            if (!pool.die && pool.use_dl_prevention) {
+                tick(pool);
+            }
+        }
+        return true;
+    }
+
+    static void tick(Pool& pool) {
+        joinAndDelete(pool.finished_deadlock_prevention_temps);
+        if (pool.working < pool.threadCount || pool.completed_work != 0 || !pool.work_queue.hasStartableWork()) {
+            pool.timer_interval = pool.default_interval;
+        } else {
+            pool.timer_interval = std::max(pool.timer_interval / 2, kShortestTickMs);
+            // If it can't start, the next tick tries again.
+            startThread<WorkerThread>(pool.running_deadlock_prevention_temps, WorkerThread::Kind::Temporary);
+        }
+        pool.completed_work = 0;
+    }
+};
+
+class DynamicThreadsThread final : public ExecutionClient::Thread {
+public:
+    DynamicThreadsThread() : Thread("DynamicThreadsThread") {}
+
+private:
+    bool run(void*&) override {
+        Pool& pool = thePool();
+        ThreadScopedLock const lock(pool.m);
+        while (!pool.die) {
+            joinAndDelete(pool.finished_dynamic_threads_temps);
+            if (!pool.needsDynamicWorkerThread() ||
+                !startThread<WorkerThread>(pool.running_dynamic_threads_temps, WorkerThread::Kind::Dynamic)) {
+                pool.cv_dynamicThreads.wait(pool.m);
+            }
+        }
+        return true;
+    }
+};
+
+void readSwitch(char const* variable, bool& setting) {
+    if (char const* const text = SystemClient::Environment::getenv(variable)) {
+        setting = false;
+        convertToBool(text, setting);
+    }
+}
+
+void readNumber(char const* variable, std::atomic<std::int32_t>& setting) {
+    if (char const* const text = SystemClient::Environment::getenv(variable)) {
+        setting = readDecimalPrefix(text);
+    }
+}
+
+std::int32_t configuredThreadCount() {
+    using SystemClient::Environment;
+    char const* const text =
+        Environment::getenv("ZQB_NODEJS_THREADPOOL_SIZE", Environment::getenv("UV_THREADPOOL_SIZE"));
+    if (text == nullptr) {
+        return kDefaultThreadCount;
+    }
+    return static_cast<std::int32_t>(std::clamp<long long>(std::strtoll(text, nullptr, 10), 1, kMaxThreadCount));
+}
+
+void quenda_threadpool_init(void*) {
+    Pool& pool = thePool();
+    ThreadScopedLock const lock(pool.m);
+    pool.threadCount = configuredThreadCount();
+    readSwitch("ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED", pool.use_dl_prevention);
+    readSwitch("ZQB_NODEJS_DYNAMIC_THREADS_ENABLED", pool.use_dynamic_threads);
+    readNumber("ZQB_NODEJS_DYNAMIC_THREADS_LIMIT", g_max_dynamic_threads);
+    readNumber("ZQB_NODEJS_THREADPOOL_PERCENT_FOR_CONNPOOL_WAIT", g_threadpool_percent_for_connpool_wait);
+
+    bool started = true;
+    for (std::int32_t count = 0; started && count < pool.threadCount; ++count) {
+        started = startThread<WorkerThread>(pool.threads, WorkerThread::Kind::Fixed);
+    }
+    if (!started || !startThread<DeadlockPreventionTimerThread>(pool.auxiliary_threads) ||
+        !startThread<DynamicThreadsThread>(pool.auxiliary_threads)) {
+        std::abort();
+    }
+}
+
+/// Calls `access` with the pool under its mutex.
+template <class Access>
+auto withPool(Access access) {
+    Pool& pool = thePool();
+    ThreadScopedLock const lock(pool.m);
+    return access(pool);
+}
+
+}  // namespace
+
+bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, std::string const& key) {
+    Pool& pool = thePool();
+    if (stopped_all_work) {
+        ThreadScopedLock const lock(pool.m);
+        pool.discarded.push_back({item, nullptr, {}});
+        return false;
+    }
+    static constinit bool hasBeenRun = false;
+    ExecutionClient::runOnce(quenda_threadpool_init, nullptr, hasBeenRun);
+
+    ThreadScopedLock lock(pool.m);
+    pool.work_queue.push(item, connection, key);
+    pool.requestDynamicWorkerIfNeeded();
+    lock.unlock();
+    if (item.work != nullptr) {
+        pool.wakeWorkers(1);
+    } else {
+        async_send();
+    }
+    return true;
+}
+
+void quenda_stop_all_work() {
+    if (stopped_all_work.exchange(true)) {
+        return;
+    }
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);
+    WorkQueue::Entries unstarted = pool.work_queue.discardUnstarted();
+    bool const droppedWork = !unstarted.empty();
+    pool.discarded.splice(pool.discarded.end(), unstarted);
+    pool.die = true;
+    pool.cv_fixedThreadPool.broadcast();
+    pool.cv_deadlockPreventionTimer.signal();
+    pool.cv_dynamicThreads.signal();
+
+    // No thread is started once `die` is set, and a worker that finds itself in no list doesn't move.
+    Threads all;
+    for (Threads* list :
+         {&pool.threads, &pool.running_deadlock_prevention_temps, &pool.finished_deadlock_prevention_temps,
+          &pool.running_dynamic_threads_temps, &pool.finished_dynamic_threads_temps, &pool.auxiliary_threads}) {
+        all.splice(all.end(), *list);
+    }
+    lock.unlock();
+    joinAndDelete(all);
+
+    if (droppedWork) {
+        async_send();  // the drain must see that nothing is left, or the process stays alive for the dropped items
+    }
+}
+
+bool quenda_drain_completed() {
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);
+    quenda_work_t item;
+    for (std::size_t left = std::max(kLeastDrained, pool.work_queue.completedCount());
+         left > 0 && pool.work_queue.takeCompleted(item); --left) {
+        lock.unlock();
+        item.complete(item.data);
+        lock.lockAndUpdate();
+    }
+    bool const idle = pool.work_queue.isEmpty() && pool.working == 0 && pool.temp_working == 0;
+    if (idle) {
+        pool.timer_interval = pool.default_interval;
+    }
+    return idle;
+}
+
+void quenda_use_uv_threadpool(bool use) {
+    use_uv_threadpool = use;
+}
+
+bool should_use_old_threadpool() {
+    return use_uv_threadpool;
+}
+
+void quenda_prevent_deadlock(bool enabled) {
+    withPool([&](Pool& pool) { pool.use_dl_prevention = enabled; });
+}
+
+void quenda_set_dynamic_threads_enabled(bool enabled) {
+    withPool([&](Pool& pool) { pool.use_dynamic_threads = enabled; });
+}
+
+void quenda_set_interval(std::int32_t milliseconds) {
+    withPool([&](Pool& pool) { pool.default_interval = milliseconds; });
+}
+
+void quenda_set_threadpool_limit(std::int32_t limit, std::string const& key) {
+    withPool([&](Pool& pool) { pool.wakeWorkers(pool.work_queue.setLimit(key, limit)); });
+}
+
+void quenda_unset_threadpool_limit(std::string const& key) {
+    withPool([&](Pool& pool) { pool.wakeWorkers(pool.work_queue.unsetLimit(key)); });
+}
+
+std::int32_t get_async_running(std::string const& key) {
+    return withPool(
+        [&](Pool& pool) { return key.empty() ? pool.working + pool.temp_working : pool.work_queue.runningCount(key); });
+}
+
+std::int32_t get_async_waiting(std::string const& key) {
+    return withPool([&](Pool& pool) { return pool.work_queue.waitingCount(key); });
+}
+
+std::int32_t get_async_blocked(std::string const& key) {
+    return withPool([&](Pool& pool) { return pool.work_queue.blockedCount(key); });
+}
+
+std::int32_t get_thread_count() {
+    return withPool([](Pool& pool) { return pool.allThreadCount(); });
+}
+
+std::int32_t get_fixed_thread_count() {
+    return withPool([](Pool& pool) { return static_cast<std::int32_t>(pool.threads.size()); });
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,62 @@
+#include "Interfaces/node/src_napi/utils.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+char upperCase(char character) {
+    return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
+}
+
+}  // namespace
+
+bool compareString(std::string_view a, std::string_view b, bool caseSensitive) {
+    return caseSensitive ? a == b : std::ranges::equal(a, b, {}, upperCase, upperCase);
+}
+
+bool startWith(std::string_view text, std::string_view prefix, bool caseSensitive) {
+    return compareString(text.substr(0, prefix.size()), prefix, caseSensitive);
+}
+
+bool getLine(std::string& text, std::string& line, char delimiter) {
+    if (text.empty()) {
+        return false;
+    }
+    line = text.substr(0, text.find(delimiter));
+    text.erase(0, line.size() + 1);
+    return true;
+}
+
+std::string trimString(std::string_view text) {
+    std::size_t const first = text.find_first_not_of(' ');
+    if (first == std::string_view::npos) {
+        return {};
+    }
+    return std::string(text.substr(first, text.find_last_not_of(' ') + 1 - first));
+}
+
+void toUpper(std::string& text) {
+    std::ranges::transform(text, text.begin(), upperCase);
+}
+
+bool isPasswordKey(std::string_view key) {
+    return compareString(key, "password", false) || compareString(key, "pwd", false);
+}
+
+bool convertToBool(std::string_view text, bool& result) {
+    auto const is = [text](std::string_view word) { return compareString(text, word, false); };
+    bool const on = is("true") || is("on") || is("1");
+    if (!on && !is("false") && !is("off") && !is("0")) {
+        return false;
+    }
+    result = on;
+    return true;
+}
+
+std::int32_t readDecimalPrefix(char const* text) {
+    return static_cast<std::int32_t>(std::strtoll(text, nullptr, 10));
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,207 @@
+#include "Interfaces/node/src_napi/work_queue.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+void moveHead(WorkQueue::Entries& from, WorkQueue::Entries& to) {
+    to.splice(to.end(), from, from.begin());
+}
+
+/// The map's value for `key`, or null.
+template <class Map, class Key>
+auto* lookUp(Map& map, Key const& key) {
+    auto const found = map.find(key);
+    return found == map.end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+void WorkQueue::push(quenda_work_t const& item, Connection const* connection, std::string const& key) {
+    if (item.work == nullptr || connection == nullptr) {
+        (item.work == nullptr ? m_completed : m_incoming).push_back({item, nullptr, {}});
+        return;
+    }
+    m_incoming.push_back({item, connection, key});
+    if (!key.empty()) {
+        ++m_keys[key].totalCount;
+    }
+    ++m_connections[connection].itemCount;
+}
+
+bool WorkQueue::take(Entries& running) {
+    if (!m_ready.empty()) {
+        moveHead(m_ready, running);
+        return true;
+    }
+    while (!m_incoming.empty()) {
+        if (admitHead()) {
+            moveHead(m_incoming, running);
+            return true;
+        }
+    }
+    return false;
+}
+
+/// Either books the first incoming entry as running, or moves it to where it has to wait.
+bool WorkQueue::admitHead() {
+    Entry const& entry = m_incoming.front();
+    if (entry.connection == nullptr) {
+        return true;
+    }
+    ConnTracker& connection = m_connections.at(entry.connection);
+    ThreadIDTracker* const key = lookUp(m_keys, entry.key);
+    if (connection.busy || (key != nullptr && !hasFreeSlot(entry.key, *key))) {
+        ++m_blockedCount;
+        moveHead(m_incoming, key != nullptr ? key->waiting : connection.pending);
+        return false;
+    }
+    connection.busy = true;
+    if (key != nullptr) {
+        ++key->runningCount;
+    }
+    return true;
+}
+
+int WorkQueue::finish(Entries& running) {
+    Entry const& entry = running.front();
+    moveHead(running, m_completed);
+
+    // The connection's next entry comes first: with the same key it inherits the slot, and none is free afterwards.
+    bool const handedOn = releaseConnection(entry.connection);
+    int released = handedOn ? 1 : 0;
+    if (ThreadIDTracker* const key = lookUp(m_keys, entry.key)) {
+        --key->runningCount;
+        --key->totalCount;
+        bool const slotInherited = handedOn && m_ready.back().key == entry.key;
+        if (!slotInherited && releaseWaiting(entry.key, *key)) {
+            ++released;
+        }
+        if (key->totalCount == 0) {
+            m_keys.erase(entry.key);
+        }
+    }
+    return released;
+}
+
+/// Books the end of the connection's running item. Returns whether one of its pending entries became ready.
+bool WorkQueue::releaseConnection(Connection const* connection) {
+    ConnTracker* const tracker = lookUp(m_connections, connection);
+    if (tracker == nullptr) {
+        return false;
+    }
+    --tracker->itemCount;
+    if (tracker->pending.empty()) {
+        tracker->busy = false;
+        if (tracker->itemCount == 0) {
+            m_connections.erase(connection);
+        }
+        return false;
+    }
+    --m_blockedCount;
+    moveHead(tracker->pending, m_ready);
+    if (ThreadIDTracker* const key = lookUp(m_keys, m_ready.back().key)) {
+        --key->parkedCount;
+        ++key->runningCount;
+    }
+    return true;
+}
+
+/// If the key has a free slot, gives it to the first waiting entry whose connection is idle. The entries before that
+/// one go on waiting behind their connections.
+bool WorkQueue::releaseWaiting(std::string const& key, ThreadIDTracker& tracker) {
+    if (!hasFreeSlot(key, tracker)) {
+        return false;
+    }
+    while (!tracker.waiting.empty()) {
+        ConnTracker& connection = m_connections.at(tracker.waiting.front().connection);
+        if (!connection.busy) {
+            connection.busy = true;
+            --m_blockedCount;
+            ++tracker.runningCount;
+            moveHead(tracker.waiting, m_ready);
+            return true;
+        }
+        ++tracker.parkedCount;
+        moveHead(tracker.waiting, connection.pending);
+    }
+    return false;
+}
+
+/// Fills the slots that a changed limit has opened, before a later entry of a waiting connection can take one.
+int WorkQueue::releaseAllWaiting() {
+    int released = 0;
+    for (auto& [key, tracker] : m_keys) {
+        while (releaseWaiting(key, tracker)) {
+            ++released;
+        }
+    }
+    return released;
+}
+
+bool WorkQueue::hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const {
+    std::int32_t const* const own = lookUp(thread_subpool_size_map, key);
+    std::int32_t const limit = own != nullptr ? *own : thread_subpool_size_default;
+    return limit < 1 || tracker.runningCount < limit;
+}
+
+bool WorkQueue::takeCompleted(quenda_work_t& item) {
+    if (m_completed.empty()) {
+        return false;
+    }
+    item = m_completed.front().item;
+    m_completed.pop_front();
+    return true;
+}
+
+int WorkQueue::setLimit(std::string const& key, std::int32_t limit) {
+    (key.empty() ? thread_subpool_size_default : thread_subpool_size_map[key]) = limit;
+    return releaseAllWaiting();
+}
+
+int WorkQueue::unsetLimit(std::string const& key) {
+    if (key.empty()) {
+        thread_subpool_size_default = 0;
+    } else {
+        thread_subpool_size_map.erase(key);
+    }
+    return releaseAllWaiting();
+}
+
+WorkQueue::Entries WorkQueue::discardUnstarted() {
+    Entries discarded;
+    discarded.splice(discarded.end(), m_incoming);
+    discarded.splice(discarded.end(), m_ready);
+    for (auto& [connection, tracker] : m_connections) {
+        discarded.splice(discarded.end(), tracker.pending);
+    }
+    for (auto& [key, tracker] : m_keys) {
+        discarded.splice(discarded.end(), tracker.waiting);
+    }
+    m_connections.clear();
+    m_keys.clear();
+    m_blockedCount = 0;
+    return discarded;
+}
+
+std::int32_t WorkQueue::runningCount(std::string const& key) const {
+    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+    return tracker != nullptr ? tracker->runningCount : 0;
+}
+
+std::int32_t WorkQueue::blockedCount(std::string const& key) const {
+    if (key.empty()) {
+        return m_blockedCount;
+    }
+    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+    return tracker != nullptr ? tracker->blockedCount() : 0;
+}
+
+std::int32_t WorkQueue::waitingCount(std::string const& key) const {
+    if (key.empty()) {
+        return static_cast<std::int32_t>(m_incoming.size());
+    }
+    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+    return tracker != nullptr ? tracker->totalCount - tracker->runningCount - tracker->blockedCount() : 0;
+}
+
+}  // namespace orvik_talvo_client_2_28_20

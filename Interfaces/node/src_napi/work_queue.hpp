@@ -1,0 +1,105 @@
+// Which work item may run next.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <string>
+
+namespace orvik_talvo_client_2_28_20 {
+
+class Connection;
+
+/// One piece of work for the pool.
+struct quenda_work_t {
+    void* data = nullptr;
+    void (*work)(void*) = nullptr;      ///< Runs on a worker thread; null when the item needs none.
+    void (*complete)(void*) = nullptr;  ///< Runs afterwards on the JavaScript thread.
+};
+
+/// The order of the pool's work: the items of one connection run one at a time and in the order in which they were
+/// queued, and no more items of one thread-pool key run at once than its limit allows.
+///
+///     incoming --admission--> running --> completed
+///         |                      ^
+///         +--> blocked --> ready +          blocked: in a connection's pending or a key's waiting list
+///
+/// Pure book-keeping: no threads and no lock. An entry keeps its list node from the first list to the last.
+class WorkQueue {
+public:
+    struct Entry {
+        quenda_work_t item;
+        Connection const* connection;  ///< Only an identity, never followed; null: bound to no order.
+        std::string key;
+    };
+    using Entries = std::list<Entry>;
+
+    /// An item without a work function is completed at once. Without a connection the key doesn't count.
+    void push(quenda_work_t const& item, Connection const* connection, std::string const& key);
+
+    /// Moves the next entry that may run into the empty list `running`; false when there is none.
+    bool take(Entries& running);
+
+    /// Moves the entry in `running` to the completed ones. Returns how many blocked entries became ready by that.
+    int finish(Entries& running);
+
+    /// The oldest completed item; false when there is none.
+    bool takeCompleted(quenda_work_t& item);
+
+    /// Sets the limit of a key, or with the empty key that of all keys without one; below 1 is no limit. Both return
+    /// how many blocked entries became ready.
+    int setLimit(std::string const& key, std::int32_t limit);
+    int unsetLimit(std::string const& key);
+
+    /// Removes and returns every entry that hasn't started. Running ones may still finish.
+    Entries discardUnstarted();
+
+    bool hasStartableWork() const { return !m_incoming.empty() || !m_ready.empty(); }
+    std::size_t completedCount() const { return m_completed.size(); }
+
+    /// Nothing is queued, blocked or completed, and nothing of a connection runs.
+    bool isEmpty() const {
+        return !hasStartableWork() && m_completed.empty() && m_connections.empty() && m_keys.empty();
+    }
+
+    /// The items of a key that are admitted or running.
+    std::int32_t runningCount(std::string const& key) const;
+
+    /// The items of a key, or with the empty key all, that are held back, and those that no worker has looked at.
+    std::int32_t blockedCount(std::string const& key) const;
+    std::int32_t waitingCount(std::string const& key) const;
+
+private:
+    struct ConnTracker {
+        bool busy = false;           ///< One of its items is ready or running.
+        std::int32_t itemCount = 0;  ///< All its items whose work isn't finished.
+        Entries pending;
+    };
+
+    struct ThreadIDTracker {
+        std::int32_t runningCount = 0;  ///< Ready or running.
+        std::int32_t parkedCount = 0;   ///< In the pending list of a connection.
+        std::int32_t totalCount = 0;    ///< All its items whose work isn't finished.
+        Entries waiting;
+
+        std::int32_t blockedCount() const { return static_cast<std::int32_t>(waiting.size()) + parkedCount; }
+    };
+
+    bool admitHead();
+    bool releaseConnection(Connection const* connection);
+    bool releaseWaiting(std::string const& key, ThreadIDTracker& tracker);
+    int releaseAllWaiting();
+    bool hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const;
+
+    std::map<std::string, ThreadIDTracker> m_keys;           ///< Only keys that have items; never the empty one.
+    std::map<Connection const*, ConnTracker> m_connections;  ///< Only connections that have items.
+    Entries m_incoming;
+    Entries m_ready;
+    Entries m_completed;
+    std::int32_t m_blockedCount = 0;
+
+    std::map<std::string, std::int32_t> thread_subpool_size_map;
+    std::int32_t thread_subpool_size_default = 0;
+};
+
+}  // namespace orvik_talvo_client_2_28_20
