@@ -80,6 +80,9 @@ public:
         clear(state_);
     }
 
+    /// Sets the mask without holding it against the state, and returns the previous one.
+    iostate replace_exceptions(iostate mask) noexcept { return replace_(exception_mask_, mask); }
+
     /// The stream that is flushed before each input and output operation of this one; not owned.
     ostream_type* tie() const noexcept { return tie_; }
     ostream_type* tie(ostream_type* stream) noexcept { return replace_(tie_, stream); }

@@ -24,6 +24,8 @@ public:
         /// Takes a parameter that no placeholder used.
         virtual bool remainder(const char* name, unsigned int nameLength, const char* value,
                                unsigned int valueLength) noexcept = 0;
+        /// Takes characters of the template, as many as there is room for: by default one at a time.
+        virtual bool write_literal(const char* text, std::size_t length) noexcept;
     };
 
     /// Keeps `name` as a pointer and copies the value behind the object. A parameter with `replace` set wins over an
@@ -136,12 +138,13 @@ private:
 /// as state bits. Values of several lines are set off by line ends.
 class msg_write_stream final : public msg_parameter::out_ifc {
 public:
-    explicit msg_write_stream(ostream& stream);
+    explicit msg_write_stream(ostream& stream) noexcept;
     ~msg_write_stream() override;
 
     bool write(const char* text, std::size_t length) noexcept override;
     bool remainder(const char* name, unsigned int nameLength, const char* value,
                    unsigned int valueLength) noexcept override;
+    bool write_literal(const char* text, std::size_t length) noexcept override { return write(text, length); }
 
 private:
     ostream& stream_;

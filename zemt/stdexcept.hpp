@@ -10,6 +10,7 @@
 #include <typeinfo>
 
 #include "zemt/exception.hpp"
+#include "zemt/ios_base.hpp"
 #include "zemt/throw.hpp"
 
 /// The usual constructors: empty; the number of the default code with another template; any number and template; any
@@ -207,7 +208,16 @@ private:
     regex_constants::error_type type_ = regex_constants::error_syntax;
 };
 
-// ---- Misuse of pointers, strings and iterators
+// ---- Streams, and misuse of pointers, strings and iterators
+
+/// ERR_ZEMT_STREAM_FAILURE.
+class ios_base::failure : public exception {
+public:
+    failure() noexcept : exception(nullptr) {}
+    failure(const char* file, int line) noexcept;
+    failure(const char* file, int line, const char* text) noexcept;
+    ZEMT_DECLARE_EXCEPTION(failure);
+};
 
 /// ERR_ZEMT_BAD_WEAK_PTR.
 class bad_weak_ptr : public exception {
