@@ -1,11 +1,32 @@
 // Process-wide caches that share one C-level locale object among all facets of the same name. Thread-safe.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <utility>
 
 #include "zemt/base/impl/locale/c_locale.hpp"
+#include "zemt/hashtable.hpp"
+#include "zemt/memory.hpp"
+#include "zemt/string.hpp"
 
 namespace zemtc::impl {
+
+/// The objects of one category that are in use, by name.
+struct category_cache {
+    struct entry {
+        void* object;
+        std::uint64_t uses;
+    };
+    using map_type = hash_map<basic_string<char>, entry>;
+
+    auto_ptr<map_type> map;             ///< null while there is no entry
+    std::atomic<std::int64_t> lock{0};  ///< spin lock over the map and the creation of objects: 0 free, -1 held
+};
+
+category_cache& ctypeHash() noexcept;
+category_cache& codecvtHash() noexcept;
+category_cache& numericHash() noexcept;
 
 // Take one use of the object for `name`, which is created if it is not in use yet. `name` is replaced by the name
 // used: its part for the category (kept in `buffer`, of `ZemtLocale_name_size` characters), or the environment's
