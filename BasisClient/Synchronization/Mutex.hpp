@@ -69,13 +69,21 @@ private:
         return true;
     }
 
+    void setOwnerPtr(impl::Owner next, impl::Owner expected, ExecutionClient::Context& context) noexcept {
+        impl::Owner const found = owner();
+        m_pOwner.store(next, std::memory_order_relaxed);
+        if (found != expected) [[unlikely]] {
+            failOwner(found, expected, context);
+        }
+    }
+
     void acquire(ExecutionClient::Context& context) noexcept;
     bool tryAcquire(ExecutionClient::Context& context) noexcept;
     bool claim(ExecutionClient::Context& context) noexcept;
     void release(ExecutionClient::Context& context) noexcept;
+    void resumeAfterWait(ExecutionClient::Context& context, std::int32_t lockCount) noexcept;
     void unlockSystemMutex() noexcept;
     void setOwner(ExecutionClient::Context& context) noexcept;
-    void setOwnerPtr(impl::Owner next, impl::Owner expected, ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failOwner(impl::Owner found, impl::Owner expected, ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failUnlock(ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failState(char const* message, char const* condition) noexcept;

@@ -72,7 +72,7 @@ private:
 
 }  // namespace impl
 
-/// The mutex of most process-wide and per-object state. Can be `constinit` (see `BasisClient::NeverDestroyed`).
+/// The mutex of most process-wide and per-object state. Can be `constinit` (see `zemtc::impl::never_destroyed`).
 class SystemMutex : public impl::ThreadOwnedMutex {
 public:
     constexpr SystemMutex() noexcept = default;

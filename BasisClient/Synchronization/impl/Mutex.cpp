@@ -1,0 +1,158 @@
+#include "BasisClient/Synchronization/Mutex.hpp"
+
+#include "BasisClient/Synchronization/impl/Failure.hpp"
+
+namespace SynchronizationClient {
+
+using namespace impl;
+using ExecutionClient::Context;
+using ExecutionClient::impl::TLSInstance;
+
+Mutex::~Mutex() {
+    Owner const firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
+    if (firstOwner != NO_OWNER || m_LockCount != 0) {
+        failAssertion("m_LockCount==0 && s_pInvalidContextPtr == firstOwner",
+                      Synchronization__ERR_MUTEX_LOCKED_UNEXPECTED(), zemtc::message_argument("lockCount", m_LockCount),
+                      addressArgument("owner", firstOwner), zemtc::msgarg_text("ownerName", describeOwner(firstOwner)));
+    }
+}
+
+inline void Mutex::unlockSystemMutex() noexcept {
+    m_systemMutexHeld = false;
+    m_systemMutex.unlock();
+}
+
+inline void Mutex::setOwner(Context& context) noexcept {
+    if (owner() != NO_OWNER || m_LockCount != 0) [[unlikely]] {
+        failState("Unexpected error while set owner on mutex at $addr$, $owner$, $lockcount$",
+                  "s_pInvalidContextPtr == checkPtr && m_LockCount == 0");
+    }
+    setOwnerPtr(ownerOf(context), NO_OWNER, context);
+    m_LockCount = 1;
+}
+
+/// Called with the system mutex. Makes `context` the owner; if there is one already, gives the system mutex back.
+inline bool Mutex::claim(Context& context) noexcept {
+    if (owner() != NO_OWNER) [[unlikely]] {
+        m_systemMutex.unlock();
+        return false;
+    }
+    m_systemMutexHeld = true;
+    setOwner(context);
+    return true;
+}
+
+void Mutex::acquire(Context& context) noexcept {
+    do {
+        if (owner() == DETACHED_OWNER) [[unlikely]] {
+            m_gate.wait();
+            m_gate.signal();
+        }
+    } while (m_systemMutex.lock() != 0 || !claim(context));
+}
+
+bool Mutex::tryAcquire(Context& context) noexcept {
+    if (owner() == DETACHED_OWNER) {
+        if (!m_gate.tryWait()) {
+            return false;
+        }
+        m_gate.signal();
+    }
+    return owner() == NO_OWNER && m_systemMutex.tryLock() && claim(context);
+}
+
+void Mutex::release(Context& context) noexcept {
+    setOwnerPtr(NO_OWNER, ownerOf(context), context);
+    unlockSystemMutex();
+}
+
+/// Called with the system mutex by a waiter on a condition variable. Having that doesn't mean that the mutex is free:
+/// it may have been locked and detached during the wait.
+void Mutex::resumeAfterWait(Context& context, std::int32_t lockCount) noexcept {
+    if (owner() == DETACHED_OWNER) [[unlikely]] {
+        m_systemMutex.unlock();
+        acquire(context);
+    } else {
+        m_systemMutexHeld = true;
+        setOwnerPtr(ownerOf(context), NO_OWNER, context);
+    }
+    m_LockCount = lockCount;
+}
+
+bool Mutex::timedWaitLock(std::uint64_t /*timeout*/) noexcept {
+    DiagnoseClient::AssertError::triggerAssertUnreachable(__FILE__, __LINE__);
+}
+
+bool Mutex::isSelfOwned() const noexcept {
+    Context const* const current = TLSInstance;
+    return current != nullptr && current != ExecutionClient::impl::invalidContext() && owner() == ownerOf(*current);
+}
+
+void Mutex::detachFromCurrentContext() noexcept {
+    if (!isSelfOwned() || m_LockCount != 1) {
+        failState("Unexpected error while detach on mutex at $addr$, $owner$, $lockcount$",
+                  "currentContext != NULL && checkPtr == currentContext && m_LockCount == 1");
+    }
+    Context& current = *TLSInstance;
+    setOwnerPtr(DETACHED_OWNER, ownerOf(current), current);
+    m_gate.wait();
+    if (m_systemMutexHeld) {
+        unlockSystemMutex();
+    }
+}
+
+void Mutex::attachToCurrentContext() noexcept {
+    Context* const current = Context::selfIfAny();
+    if (current == nullptr || owner() != DETACHED_OWNER || m_LockCount != 1) {
+        failState("Unexpected error while attach on mutex at $addr$, $owner$, $lockcount$",
+                  "currentContext != NULL && s_pDetachedContextPtr == checkPtr && m_LockCount == 1");
+    }
+    m_systemMutexHeld = m_systemMutex.lock() == 0;
+    m_gate.signal();
+    setOwnerPtr(ownerOf(*current), DETACHED_OWNER, *current);
+}
+
+void Mutex::failOwner(Owner found, Owner expected, Context& context) noexcept {
+    auto const address = zemtc::msgarg_ptr("addr", this);
+    auto const expectedOwner = addressArgument("expected", expected);
+    auto const name = zemtc::msgarg_text("context", context.getExecutionContextName());
+    auto const contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
+    if (found == NO_OWNER) {
+        failAssertion("0",
+                      "mutex at $addr$ not locked but expected with $expected$ by context $context$ at $contextaddr$",
+                      address, expectedOwner, name, contextAddress);
+    }
+    if (found == DETACHED_OWNER) {
+        failAssertion("0",
+                      "mutex at $addr$ locked but in detached state, "
+                      "but expected with $expected$ by context $context$ at $contextaddr$",
+                      address, expectedOwner, name, contextAddress);
+    }
+    failAssertion("0",
+                  "mutex at $addr$ locked by context $owner$ at $owneraddr$, "
+                  "but expected with $expected$ by context $context$ at $contextaddr$",
+                  address, expectedOwner, name, contextAddress, zemtc::msgarg_text("owner", "unknown context"),
+                  addressArgument("owneraddr", found));
+}
+
+void Mutex::failUnlock(Context& context) noexcept {
+    auto const address = zemtc::msgarg_ptr("addr", this);
+    auto const name = zemtc::msgarg_text("context", context.getExecutionContextName());
+    auto const contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
+    Owner const found = owner();
+    if (found == DETACHED_OWNER) {
+        failAssertion(
+            "0", "Mutex at $addr$ locked but in detached state, but unlocking by context $context$ at $contextaddr$",
+            address, name, contextAddress);
+    }
+    failAssertion("0",
+                  "Mutex at $addr$ not locked when unlocking by context $context$ at $contextaddr$ ownerId $ownerId$",
+                  address, name, contextAddress, addressArgument("ownerId", found));
+}
+
+void Mutex::failState(char const* message, char const* condition) noexcept {
+    failAssertion(condition, message, zemtc::msgarg_ptr("addr", this), addressArgument("owner", owner()),
+                  zemtc::message_argument("lockcount", m_LockCount));
+}
+
+}  // namespace SynchronizationClient
