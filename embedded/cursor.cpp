@@ -1,0 +1,218 @@
+#include "embedded/cursor.hpp"
+
+#include <algorithm>
+
+namespace embedded {
+namespace {
+
+std::optional<std::string> copyOf(const char* text) {
+    return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
+}
+
+const char* textOrNull(const std::optional<std::string>& text) {
+    return text ? text->c_str() : nullptr;
+}
+
+}  // namespace
+
+void Cursor::describe(sqlite3_stmt* query) {
+    // After a change of the schema SQLite compiles a statement anew, and it may have other columns then.
+    const int compilation = query != nullptr ? sqlite3_stmt_status(query, SQLITE_STMTSTATUS_REPREPARE, 0) : 0;
+    if (query == query_ && compilation == compilation_) {
+        return;
+    }
+    std::vector<Column> columns;
+    columns.reserve(sqlite3_column_count(query));
+    for (int i = 0; i < sqlite3_column_count(query); ++i) {
+        columns.push_back(describeColumn(query, i));
+    }
+    cells_.resize(std::max(cells_.size(), columns.size()));
+    columns_ = std::move(columns);
+    query_ = query;
+    compilation_ = compilation;
+}
+
+Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index) {
+    const char* name = sqlite3_column_name(query, index);
+    if (name == nullptr) {
+        throw std::bad_alloc();
+    }
+    Column column;
+    column.name = name;
+    column.table = copyOf(sqlite3_column_table_name(query, index));
+    column.schema = copyOf(sqlite3_column_database_name(query, index));
+    column.originalName = copyOf(sqlite3_column_origin_name(query, index));
+
+    const char* declaration = sqlite3_column_decltype(query, index);
+    const auto declared = declaration != nullptr ? parseDeclaredType(declaration) : std::nullopt;
+    column.typeIsDeclared = declared.has_value();
+    column.type = declared.value_or(typeOfStorageClass(SQLITE_NULL));
+
+    if (column.table) {
+        int notNull = 0;
+        sqlite3_table_column_metadata(sqlite3_db_handle(query), textOrNull(column.schema), column.table->c_str(),
+                                      textOrNull(column.originalName), nullptr, nullptr, &notNull, nullptr, nullptr);
+        column.nullable = notNull == 0;
+    }
+    return column;
+}
+
+void Cursor::open(sqlite3_stmt* query) {
+    // A statement that writes must not run twice.
+    const std::int32_t rowCount = session_.countsRows() && sqlite3_stmt_readonly(query) != 0 ? countRows(query) : -1;
+    const bool hasRow = session_.step(query);
+    try {
+        describe(query);
+    } catch (const std::bad_alloc&) {
+        sqlite3_reset(query);
+        throw;
+    }
+    for (int i = 0; i < columnCount(); ++i) {
+        if (!columns_[i].typeIsDeclared) {
+            columns_[i].type = typeOfStorageClass(hasRow ? sqlite3_column_type(query, i) : SQLITE_NULL);
+        }
+    }
+    rowCount_ = rowCount;
+    position_ = hasRow ? Position::BeforeHeldRow : Position::AfterLastRow;
+}
+
+std::int32_t Cursor::countRows(sqlite3_stmt* query) {
+    std::int64_t rows = 0;
+    while (session_.step(query)) {
+        ++rows;
+    }
+    return std::in_range<std::int32_t>(rows) ? static_cast<std::int32_t>(rows) : -1;
+}
+
+void Cursor::openEmpty() {
+    describe(nullptr);
+    position_ = Position::AfterLastRow;
+}
+
+void Cursor::close() {
+    position_ = Position::Closed;
+    failure_.reset();
+    rowCount_ = -1;
+    fetchedRows_ = 0;
+    session_.check(sqlite3_reset(query_));
+}
+
+void Cursor::checkIndex(std::int32_t index) const {
+    if (index < 0 || index >= columnCount()) {
+        throw Error{BadIndex, "There is no column with the index " + std::to_string(index)};
+    }
+}
+
+dqapi_column_info Cursor::columnInfo(std::int32_t index) const {
+    checkIndex(index);
+    const Column& column = columns_[index];
+    dqapi_column_info info{};
+    info.name = column.name.c_str();
+    info.type = column.type.data;
+    info.native_type = column.type.native;
+    info.precision = column.type.precision;
+    info.scale = column.type.scale;
+    info.max_size = column.type.maxSize;
+    info.nullable = column.nullable;
+    info.table_name = textOrNull(column.table);
+    info.owner_name = textOrNull(column.schema);
+    info.original_name = textOrNull(column.originalName);
+    return info;
+}
+
+void Cursor::setRowsetSize(std::int32_t rows) {
+    if (rows < 1) {
+        throw Error{BadArgument, "A row set has at least one row"};
+    }
+    rowsetSize_ = rows;
+}
+
+void Cursor::bind(std::int32_t index, const dqapi_data_value& record) {
+    checkIndex(index);
+    checkOutputRecord(record);
+    bindings_.resize(std::max(bindings_.size(), columns_.size()));
+    bindings_[index] = record;
+}
+
+bool Cursor::fetch() {
+    if (!isOpen()) {
+        throw Error{BadCursorState, "The statement has not been executed"};
+    }
+    fetchedRows_ = 0;
+    try {
+        for (; fetchedRows_ < rowsetSize_ && advance(); ++fetchedRows_) {
+            deliverRow(fetchedRows_);
+        }
+    } catch (Error& error) {
+        failure_ = std::move(error);
+        position_ = Position::AfterLastRow;
+    } catch (const std::bad_alloc&) {
+        failure_ = outOfMemory();
+        position_ = Position::AfterLastRow;
+    }
+    if (fetchedRows_ == 0 && failure_) {
+        throw Error(*failure_);
+    }
+    return fetchedRows_ > 0;
+}
+
+bool Cursor::advance() {
+    const bool hasRow = position_ == Position::BeforeHeldRow || (position_ == Position::OnRow && session_.step(query_));
+    position_ = hasRow ? Position::OnRow : Position::AfterLastRow;
+    ++rowSerial_;
+    return hasRow;
+}
+
+// Columns that aren't bound are converted too, so that a value which doesn't fit its type always fails the fetch.
+void Cursor::deliverRow(std::size_t row) {
+    const std::size_t count = columns_.size();
+    const std::size_t bound = bindings_.size();
+    std::size_t i = 0;
+    try {
+        for (; i < count; ++i) {
+            if (i < bound && bindings_[i].type != A_INVALID_TYPE) {
+                writeRecord(readColumn(query_, static_cast<int>(i)), columns_[i].type, bindings_[i], row, scratch_);
+            } else {
+                loadCell(i);
+            }
+        }
+    } catch (Error& error) {
+        error.text += " (column " + columns_[i].name + ")";
+        throw;
+    }
+}
+
+void Cursor::loadCell(std::size_t index) {
+    const SqlType& type = columns_[index].type;
+    Cell& cell = cells_[index];
+    const Value value = readColumn(query_, static_cast<int>(index));
+    cell.isNull = value.isNull();
+    cell.data = cell.number.data();
+    if (value.isNull()) {
+        cell.length = 0;
+    } else if (type.data == A_STRING || type.data == A_BINARY) {
+        const std::string_view bytes = toBytes(value, type, cell.text);
+        cell.data = bytes.data();
+        cell.length = bytes.size();
+    } else {
+        cell.length = writeNumber(value, type.data, cell.number.data());
+    }
+    cell.row = rowSerial_;
+}
+
+dqapi_data_value Cursor::value(std::int32_t index) {
+    checkIndex(index);
+    if (rowsetSize_ > 1) {
+        throw Error{BadCursorState, "Single values cannot be read while the row-set size is above 1"};
+    }
+    if (position_ != Position::OnRow) {
+        throw Error{BadCursorState, "The cursor stands on no row"};
+    }
+    Cell& cell = cells_[index];
+    if (cell.row != rowSerial_) {
+        loadCell(index);
+    }
+    return {const_cast<char*>(cell.data), cell.length, &cell.length, columns_[index].type.data, &cell.isNull, 0};
+}
+
+}  // namespace embedded

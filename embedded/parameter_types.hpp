@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "embedded/session.hpp"
+#include "embedded/sql_tokens.hpp"
+#include "embedded/sql_type.hpp"
+
+namespace embedded {
+
+struct ParameterDescription {
+    std::string name;  ///< Without its ":"; empty for "?".
+    dqapi_data_direction direction = DIRECTION_INPUT;
+    SqlType type = {};
+    std::string storedIn = {};  ///< The column that the value goes into unchanged, if any: then it has to fit `type`.
+};
+
+/// Describes the parameters of a compiled statement, which SQLite doesn't do. A parameter has the declared type of its
+/// column in `INSERT INTO t [(columns)] VALUES (?)` and in `column <operator> ?`; any other is a text.
+std::vector<ParameterDescription> describeParameters(Session& session, sqlite3_stmt* statement, const Tokens& tokens,
+                                                     const std::vector<ColumnUse>& uses);
+
+}  // namespace embedded

@@ -1,0 +1,234 @@
+#include "embedded/session.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "embedded/ascii.hpp"
+
+namespace embedded {
+namespace {
+
+/// How long a call waits for a lock that another session holds on the file.
+constexpr std::chrono::seconds BusyTimeout{10};
+constexpr int LongestBusyPauseMs = 20;
+
+/// The steps of SQLite's virtual machine between two looks at the cancel flag and the clock.
+constexpr int StepsBetweenChecks = 1000;
+
+constinit std::atomic<std::int64_t> lastSessionNumber = 0;
+
+/// SQLite's memory statistics put one lock around the allocations of all sessions. This is refused, without harm, when
+/// another user in the process has started SQLite already.
+void switchOffMemoryStatistics() {
+    [[maybe_unused]] static const int once = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
+/// The last value given for `key`, else an empty text.
+std::string_view valueOf(const std::vector<Property>& properties, std::string_view key) {
+    const auto found = std::find_if(properties.rbegin(), properties.rend(),
+                                    [key](const Property& property) { return equalsIgnoringCase(property.key, key); });
+    return found == properties.rend() ? std::string_view() : std::string_view(found->value);
+}
+
+std::string plainFileName(std::string_view name) {
+    if (name.empty()) {
+        return ":memory:";
+    }
+    // Some builds of SQLite read such a name as a URI whatever the flags say, and a URI can carry options.
+    return (name.starts_with("file:") ? "./" : "") + std::string(name);
+}
+
+const char* sqlstateOf(int primaryCode) {
+    switch (primaryCode) {
+    case SQLITE_ERROR: return "42000";
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED: return "40001";
+    case SQLITE_NOMEM: return "HY001";
+    case SQLITE_READONLY: return "25006";
+    case SQLITE_CANTOPEN: return "08001";
+    case SQLITE_TOOBIG: return "22001";
+    case SQLITE_CONSTRAINT: return "23000";
+    case SQLITE_MISMATCH: return "22018";
+    default: return "HY000";
+    }
+}
+
+int primaryCodeOf(int result) {
+    return result & 0xFF;
+}
+
+Error sqliteError(sqlite3* database, int result) {
+    return {{-result, sqlstateOf(primaryCodeOf(result))}, sqlite3_errmsg(database)};
+}
+
+}  // namespace
+
+void Session::addProperty(Property property) {
+    requireClosed();
+    properties_.push_back(std::move(property));
+}
+
+void Session::open() {
+    requireClosed();
+    const std::vector<Property> properties = std::exchange(properties_, {});
+
+    switchOffMemoryStatistics();
+    sqlite3* handle = nullptr;
+    const int result = sqlite3_open_v2(plainFileName(valueOf(properties, "DATABASENAME")).c_str(), &handle,
+                                       SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+    std::unique_ptr<sqlite3, Close> database(handle);
+    if (result != SQLITE_OK) {
+        throw sqliteError(handle, result);
+    }
+    sqlite3_extended_result_codes(handle, 1);
+    sqlite3_progress_handler(handle, StepsBetweenChecks, onProgress, this);
+    sqlite3_busy_handler(handle, onBusy, this);
+    sqlite3_set_authorizer(handle, onAccess, this);
+
+    const std::int64_t number = ++lastSessionNumber;
+    if (TestAids::requested()) {
+        testAids_.install(*this, handle, number, properties);
+    }
+    database_ = std::move(database);
+    number_ = number;
+    autocommit_ = true;
+    countsRows_ = equalsIgnoringCase(valueOf(properties, "ROWCOUNT"), "EXACT");
+}
+
+void Session::close() {
+    sqlite3* handle = database();
+    for (auto* open = sqlite3_next_stmt(handle, nullptr); open != nullptr; open = sqlite3_next_stmt(handle, open)) {
+        sqlite3_reset(open);
+    }
+    // Statements that are left put off the closing, but they must not keep the transaction's locks. Should this
+    // rollback fail, the closing makes up for it.
+    if (inTransaction()) {
+        sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
+    }
+    testAids_.uninstall();
+    database_.reset();
+    number_ = 0;
+}
+
+void Session::requireOpen() const {
+    if (!isOpen()) {
+        throw Error{NotConnected, "Not connected"};
+    }
+}
+
+sqlite3* Session::database() const {
+    requireOpen();
+    return database_.get();
+}
+
+void Session::requireClosed() const {
+    if (isOpen()) {
+        throw Error{AlreadyConnected, "Already connected"};
+    }
+}
+
+void Session::commit() {
+    if (inTransaction()) {
+        run("COMMIT");
+    }
+}
+
+void Session::rollback() {
+    if (inTransaction()) {
+        run("ROLLBACK");
+    }
+}
+
+void Session::setAutocommit(bool on) {
+    if (inTransaction() && on && !autocommit_) {
+        commit();
+    }
+    autocommit_ = on;
+}
+
+void Session::beginIfManual() {
+    if (!autocommit_ && !inTransaction()) {
+        run("BEGIN");
+    }
+}
+
+Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
+    sqlite3* handle = database();
+    sqlite3_stmt* statement = nullptr;
+    uses_ = uses;
+    const int result = sqlite3_prepare_v2(handle, sql, -1, &statement, &sql);
+    uses_ = nullptr;
+    check(result);
+    return Compiled(statement);
+}
+
+void Session::run(const char* sql) {
+    step(compile(sql).get());
+}
+
+void Session::finishStepping(sqlite3_stmt* statement, int result, bool wasInTransaction) {
+    sqlite3_reset(statement);  // Repeats the failure, and keeps its text.
+    if (result == SQLITE_DONE) {
+        return;
+    }
+    Error error = explain(result);
+    // After some failures, a cancelled write among them, SQLite gives up more than the statement.
+    if (wasInTransaction && !inTransaction()) {
+        error.text += "; the transaction was rolled back";
+    }
+    throw std::move(error);
+}
+
+Error Session::explain(int result) const {
+    if (const int primary = primaryCodeOf(result); primary == SQLITE_INTERRUPT || primary == SQLITE_BUSY) {
+        if (cancelled_.load(std::memory_order_relaxed)) {
+            return {Cancelled, "The statement was cancelled"};
+        }
+        if (outOfTime()) {
+            return {TimedOut, "The statement ran out of time"};
+        }
+    }
+    return sqliteError(database_.get(), result);
+}
+
+void Session::cancel() {
+    const std::lock_guard lock(pauseMutex_);
+    cancelled_.store(true, std::memory_order_relaxed);
+    cancelSignal_.notify_one();
+}
+
+bool Session::pause(std::chrono::milliseconds duration) {
+    std::unique_lock lock(pauseMutex_);
+    cancelSignal_.wait_until(lock, std::min(Clock::now() + duration, deadline_),
+                             [this] { return cancelled_.load(std::memory_order_relaxed); });
+    return !interrupted();
+}
+
+int Session::onProgress(void* self) {
+    return static_cast<Session*>(self)->interrupted();
+}
+
+int Session::onBusy(void* self, int attempts) {
+    auto& session = *static_cast<Session*>(self);
+    if (attempts == 0) {
+        session.busySince_ = Clock::now();
+    }
+    return Clock::now() - session.busySince_ < BusyTimeout &&
+           session.pause(std::chrono::milliseconds(std::min(attempts + 1, LongestBusyPauseMs)));
+}
+
+// SQLite's authorizer, used only to learn which tables the names in a statement belong to.
+int Session::onAccess(void* self, int action, const char* table, const char* column, const char* schema,
+                      const char* /*trigger*/) {
+    std::vector<ColumnUse>* uses = static_cast<Session*>(self)->uses_;
+    if (uses != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
+        try {
+            uses->push_back({schema, table, column, action == SQLITE_UPDATE});
+        } catch (const std::bad_alloc&) {
+            return SQLITE_DENY;
+        }
+    }
+    return SQLITE_OK;
+}
+
+}  // namespace embedded

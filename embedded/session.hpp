@@ -1,0 +1,171 @@
+#pragma once
+
+#include <sqlite3.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Interfaces/node/dqapi/dqapi.h"
+#include "embedded/connect_text.hpp"
+#include "embedded/error.hpp"
+#include "embedded/test_aids.hpp"
+
+namespace embedded {
+
+struct Finalize {
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+};
+
+/// One statement as SQLite has compiled it.
+using Compiled = std::unique_ptr<sqlite3_stmt, Finalize>;
+
+/// A column that a statement reads or updates.
+struct ColumnUse {
+    std::string schema;
+    std::string table;
+    std::string column;
+    bool updated;
+};
+
+/// Whom the running call works for.
+struct Caller {
+    dqapi_connection* connection;
+    dqapi_stmt* statement;  ///< Null in a call of the connection itself.
+};
+
+/// One SQLite connection with its transaction mode and error state. It may be opened again after it was closed.
+///
+/// Threads: everything but `cancel` and `testAids` needs `mutex()`, which also stands in for SQLite's own.
+class Session : public std::enable_shared_from_this<Session> {
+public:
+    /// The scope of one call of the C API, with `mutex()` held. Forgets the last error, and any cancel that came while
+    /// the session was idle.
+    class Call {
+    public:
+        Call(Session& session, const Caller& caller) : session_(session), outer_(session.caller_) {
+            session.caller_ = &caller;
+            session.error_.reset();
+            if (outer_ == nullptr) {
+                session.cancelled_.store(false, std::memory_order_relaxed);
+                session.deadline_ = NoDeadline;
+            }
+        }
+        ~Call() { session_.caller_ = outer_; }
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+
+    private:
+        Session& session_;
+        const Caller* outer_;  ///< Set when a callback calls the library.
+    };
+
+    std::recursive_mutex& mutex() { return mutex_; }
+    TestAids& testAids() { return testAids_; }
+    const Caller& caller() const { return *caller_; }
+
+    /// The outcome of the last call; empty after a success.
+    const std::optional<Error>& error() const { return error_; }
+    void setError(Error error) noexcept { error_ = std::move(error); }
+
+    /// Notes a property for the next `open`.
+    void addProperty(Property property);
+    /// Opens the database that the properties name and forgets them, also when it fails.
+    void open();
+    /// Ends all cursors and rolls back. The statements can only be freed afterwards.
+    void close();
+
+    bool isOpen() const { return database_ != nullptr; }
+    void requireOpen() const;
+    /// Throws when the session is closed.
+    sqlite3* database() const;
+    /// Differs for every opening of any session; 0 while closed.
+    std::int64_t number() const { return number_; }
+    bool countsRows() const { return countsRows_; }
+
+    void commit();
+    void rollback();
+    void setAutocommit(bool on);
+    bool inTransaction() const { return sqlite3_get_autocommit(database()) == 0; }
+    /// With auto-commit off, makes sure that a transaction is open.
+    void beginIfManual();
+
+    /// Compiles the first statement of the NUL-terminated `sql` and moves `sql` behind it. Null when the text holds
+    /// none. The columns that the statement uses are added to `uses`, if given.
+    Compiled compile(const char*& sql, std::vector<ColumnUse>* uses = nullptr);
+    /// Runs one of the library's own statements.
+    void run(const char* sql);
+    /// Whether there is another row. After the last row or a failure the statement is reset.
+    bool step(sqlite3_stmt* statement) {
+        const bool wasInTransaction = sqlite3_get_autocommit(database_.get()) == 0;
+        const int result = sqlite3_step(statement);
+        if (result != SQLITE_ROW) {
+            finishStepping(statement, result, wasInTransaction);
+        }
+        return result == SQLITE_ROW;
+    }
+    /// Throws unless the result of an SQLite call is `SQLITE_OK`.
+    void check(int result) const {
+        if (result != SQLITE_OK) {
+            throw explain(result);
+        }
+    }
+
+    /// Makes the running call fail. Any thread, at any moment.
+    void cancel();
+    /// Makes the running call fail after so many seconds; 0 = never.
+    void limitCall(std::int32_t seconds) {
+        if (seconds > 0) {
+            deadline_ = Clock::now() + std::chrono::seconds(seconds);
+        }
+    }
+    /// Waits; false as soon as the running call is cancelled or out of time.
+    bool pause(std::chrono::milliseconds duration);
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr Clock::time_point NoDeadline = Clock::time_point::max();
+
+    /// Leaves the closing to the last statement, should any be left.
+    struct Close {
+        void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
+    };
+
+    void requireClosed() const;
+    bool outOfTime() const { return deadline_ != NoDeadline && Clock::now() >= deadline_; }
+    bool interrupted() const { return cancelled_.load(std::memory_order_relaxed) || outOfTime(); }
+    Error explain(int result) const;
+    void finishStepping(sqlite3_stmt* statement, int result, bool wasInTransaction);
+
+    static int onProgress(void* self);
+    static int onBusy(void* self, int attempts);
+    static int onAccess(void* self, int action, const char* table, const char* column, const char* schema,
+                        const char* trigger);
+
+    std::recursive_mutex mutex_;
+    std::unique_ptr<sqlite3, Close> database_;
+    std::vector<Property> properties_;
+    std::int64_t number_ = 0;
+    bool autocommit_ = true;
+    bool countsRows_ = false;
+    std::optional<Error> error_;
+
+    const Caller* caller_ = nullptr;
+    Clock::time_point deadline_ = NoDeadline;
+    Clock::time_point busySince_;
+    std::vector<ColumnUse>* uses_ = nullptr;  ///< Set during `compile`.
+
+    /// A flag of our own, because `sqlite3_interrupt` would also end the next call while any cursor is open.
+    std::atomic<bool> cancelled_ = false;
+    std::mutex pauseMutex_;
+    std::condition_variable cancelSignal_;
+
+    TestAids testAids_;
+};
+
+}  // namespace embedded

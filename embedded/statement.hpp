@@ -1,0 +1,60 @@
+#pragma once
+
+#include "embedded/cursor.hpp"
+#include "embedded/parameters.hpp"
+#include "embedded/program.hpp"
+
+namespace embedded {
+
+/// A prepared SQL text with its parameters and its cursor. It needs the session's mutex, also to be destroyed.
+class Statement {
+public:
+    Statement(Session& session, Program program);
+
+    /// Throws when the session that prepared the statement has been closed since.
+    void requireConnected() const {
+        if (session_.number() != sessionNumber_) {
+            throw Error{NotConnected, "Not connected"};
+        }
+    }
+
+    FunctionCode functionCode() const { return functionCode_; }
+    Parameters& parameters() { return parameters_; }
+    Cursor& cursor() { return cursor_; }
+    /// Of the last execution; -1 for a statement with columns.
+    std::int32_t affectedRows() const { return cursor_.columnCount() > 0 ? -1 : affectedRows_; }
+
+    void setBatchSize(std::int32_t rows);
+    /// For each call that runs SQL; 0 = no limit.
+    void setTimeout(std::int32_t seconds);
+
+    /// Closes the old cursor and runs the first step. Uses up bindings and pieces, also when it fails.
+    void execute();
+    bool fetch();
+    /// Runs the next query of the text; false when there is none.
+    bool nextResult();
+    void reset();
+
+private:
+    sqlite3_stmt* firstStep() const { return steps_.front().get(); }
+    bool returnsRows() const { return functionCode_ != FunctionCode::Call && sqlite3_column_count(firstStep()) > 0; }
+    void rewind();
+    void begin();
+    void run();
+    void call();
+    std::int64_t writeRow(std::size_t row);
+    std::int64_t writeBatch();
+
+    Session& session_;
+    const std::int64_t sessionNumber_;
+    const FunctionCode functionCode_;
+    const std::vector<Compiled> steps_;
+    std::size_t currentStep_ = 0;
+    Parameters parameters_;
+    Cursor cursor_;
+    std::size_t batchSize_ = 1;
+    std::int32_t timeout_ = 0;
+    std::int32_t affectedRows_ = 0;
+};
+
+}  // namespace embedded
