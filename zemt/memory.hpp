@@ -33,7 +33,6 @@ struct SpinLockScope {
 /// Destroys an object, gives its storage back to `owner` and clears the pointer. Null does nothing.
 template <class T>
 void destroy(T*& pointer, allocator& owner) noexcept {
-    static_assert(sizeof(T) > 0, "the type must be complete");
     if (T* object = std::exchange(pointer, nullptr)) {
         void* storage = impl::complete_object(object);
         object->~T();
