@@ -57,6 +57,14 @@ T* allocate_raw_chunk(std::size_t count, allocator& memory) {
 
 namespace impl {
 
+/// Tells a range from a count and a value.
+template <class T>
+concept iterator_like = !std::is_arithmetic_v<T> && !std::is_enum_v<T>;
+
+/// Whether `From` is the mutable counterpart of the constant `To`.
+template <class From, class To>
+concept mutable_form_of = std::is_same_v<const From, To>;
+
 /// Guards the building of one element after the other: unless released, it destroys them from the last backwards.
 template <class T>
 class ArrayCopy {

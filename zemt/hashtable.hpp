@@ -44,9 +44,8 @@ class hashtable {
         using reference = Access&;
 
         basic_iterator() noexcept = default;
-        template <class Other>
-        requires std::is_same_v<const Other, Access> basic_iterator(const basic_iterator<Other>& other)
-        noexcept : table_(other.table_), node_(other.node_) {}
+        template <impl::mutable_form_of<Access> Other>
+        basic_iterator(const basic_iterator<Other>& other) noexcept : table_(other.table_), node_(other.node_) {}
 
         reference operator*() const noexcept { return node_->value; }
         pointer operator->() const noexcept { return &node_->value; }

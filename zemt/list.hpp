@@ -39,9 +39,8 @@ class list {
         using reference = Access&;
 
         basic_iterator() noexcept = default;
-        template <class Other>
-        requires std::is_same_v<const Other, Access> basic_iterator(const basic_iterator<Other>& other)
-        noexcept : link_(other.link_) {}
+        template <impl::mutable_form_of<Access> Other>
+        basic_iterator(const basic_iterator<Other>& other) noexcept : link_(other.link_) {}
 
         reference operator*() const noexcept { return static_cast<node*>(link_)->value; }
         pointer operator->() const noexcept { return &**this; }

@@ -8,6 +8,13 @@
 
 namespace zemtc {
 
+namespace impl {
+
+template <class From, class To>
+concept source_of = std::is_constructible_v<To, From>;
+
+}  // namespace impl
+
 /// `second` is destroyed before `first`. The constructors with an allocator pass it on through `make_element`.
 template <class First, class Second>
 struct pair {
@@ -16,14 +23,11 @@ struct pair {
 
     pair() : first(), second() {}
 
-    template <class A = First, class B = Second>
-    requires std::is_constructible_v<First, A> && std::is_constructible_v<Second, B> pair(A&& a, B&& b)
-        : first(std::forward<A>(a)), second(std::forward<B>(b)) {}
+    template <impl::source_of<First> A = First, impl::source_of<Second> B = Second>
+    pair(A&& a, B&& b) : first(std::forward<A>(a)), second(std::forward<B>(b)) {}
 
-    template <class A, class B>
-    requires std::is_constructible_v<First, const A&> && std::is_constructible_v<Second, const B&> pair(
-        const pair<A, B>& other)
-        : first(other.first), second(other.second) {}
+    template <impl::source_of<First> A, impl::source_of<Second> B>
+    pair(const pair<A, B>& other) : first(other.first), second(other.second) {}
 
     /// Builds `first` from `a` and `second` from the remaining arguments.
     template <class A, class... Rest>
@@ -34,7 +38,7 @@ struct pair {
     explicit pair(allocator& memory)
         : first(zemtc::make_element<First>(memory)), second(zemtc::make_element<Second>(memory)) {}
     template <class A, class B>
-    pair(A&& a, B&& b, allocator& memory) requires(!std::is_same_v<std::remove_cvref_t<A>, std::piecewise_construct_t>)
+    pair(A&& a, B&& b, allocator& memory)
         : pair(std::piecewise_construct, memory, std::forward<A>(a), std::forward<B>(b)) {}
     template <class A, class B>
     pair(const pair<A, B>& other, allocator& memory) : pair(other.first, other.second, memory) {}

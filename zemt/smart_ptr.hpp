@@ -22,9 +22,8 @@ public:
     smart_ptr(smart_ptr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
 
     /// From a pointer to a derived class. A pointer to the base must be able to find and destroy the whole object.
-    template <class U>
-    requires std::is_convertible_v<U*, T*> smart_ptr(smart_ptr<U> other)
-    noexcept {
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
+    smart_ptr(smart_ptr<U> other) noexcept {
         static_assert(std::is_same_v<const U, const T> || std::has_virtual_destructor_v<T> ||
                       (std::is_standard_layout_v<U> && std::is_trivially_destructible_v<U>));
         T* object = other.get();

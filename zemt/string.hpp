@@ -295,7 +295,7 @@ ostream& operator<<(ostream& stream, const impl::StringAdd<wchar_t>& parts);
 namespace impl {
 
 /// Ends the process with a picture of how `count` characters of a shared text differ from what they should be.
-[[noreturn]] void reportCopyOnWriteProblem(const char* expected, const char* current, std::size_t count);
+void reportCopyOnWriteProblem(const char* expected, const char* current, std::size_t count);
 
 }  // namespace impl
 

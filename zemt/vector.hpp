@@ -30,8 +30,8 @@ public:
     explicit vector(allocator& memory) noexcept : allocator_(&memory) {}
     vector(size_type count, allocator& memory) : vector(memory) { resize(count); }
     vector(size_type count, const T& value, allocator& memory) : vector(memory) { resize(count, value); }
-    template <class Iterator>
-    requires(!std::is_integral_v<Iterator>) vector(Iterator first, Iterator last, allocator& memory) : vector(memory) {
+    template <impl::iterator_like Iterator>
+    vector(Iterator first, Iterator last, allocator& memory) : vector(memory) {
         append(first, last);
     }
     vector(std::initializer_list<T> values, allocator& memory) : vector(values.begin(), values.end(), memory) {}
@@ -108,8 +108,8 @@ public:
     void pop_back() noexcept { cut_(end_ - 1); }
 
     /// Replaces the elements by a forward range that lies outside the vector.
-    template <class Iterator>
-    requires(!std::is_integral_v<Iterator>) void assign(Iterator first, Iterator last) {
+    template <impl::iterator_like Iterator>
+    void assign(Iterator first, Iterator last) {
         if constexpr (std::is_scalar_v<T>) {
             if (static_cast<size_type>(std::distance(first, last)) <= capacity()) {
                 clear();
@@ -131,8 +131,8 @@ public:
     iterator insert(const_iterator where, size_type count, const T& value) {
         return insert_(where, [&] { append_copies_(count, value); });
     }
-    template <class Iterator>
-    requires(!std::is_integral_v<Iterator>) iterator insert(const_iterator where, Iterator first, Iterator last) {
+    template <impl::iterator_like Iterator>
+    iterator insert(const_iterator where, Iterator first, Iterator last) {
         return insert_(where, [&] { append(first, last); });
     }
 

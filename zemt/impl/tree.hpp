@@ -36,9 +36,8 @@ public:
 
     tree_iterator() noexcept = default;
     explicit tree_iterator(tree_node_base* node) noexcept : node_(node) {}
-    template <class Other>
-    requires std::is_same_v<const Other, Access> tree_iterator(const tree_iterator<Value, Other>& other)
-    noexcept : node_(other.node()) {}
+    template <impl::mutable_form_of<Access> Other>
+    tree_iterator(const tree_iterator<Value, Other>& other) noexcept : node_(other.node()) {}
 
     reference operator*() const noexcept { return static_cast<tree_node<Value>*>(node_)->value; }
     pointer operator->() const noexcept { return &**this; }

@@ -1,0 +1,26 @@
+// Looks at the exceptions of the template library.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "zemt/exception.hpp"
+
+namespace testing {
+
+/// Runs `action`, which must throw an `Error`, and answers that error's first message with its parameters filled in.
+template <class Error, class Action>
+std::string messageOf(Action action) {
+    try {
+        action();
+    } catch (const Error& error) {
+        error.mark_processed();
+        char text[1024] = "";
+        error.begin()->expand(text, sizeof text);
+        return text;
+    }
+    return "nothing was thrown";
+}
+
+}  // namespace testing
