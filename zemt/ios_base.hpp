@@ -101,7 +101,7 @@ public:
     static constexpr seekdir cur{1};
     static constexpr seekdir end{2};
 
-    /// What a stream throws when its state meets its exception mask; defined in "zemt/stdexcept.hpp".
+    /// What a stream throws when its state meets its exception mask; defined in "zemt/ios_failure.hpp".
     class failure;
 
     /// Marks the start-up of the stream layer. The console streams arise on first use, so it has nothing to do.
@@ -165,7 +165,7 @@ protected:
     /// A block of `count` words, not zeroed; null without memory.
     static PIWords* allocate_words_(int count) noexcept;
     static void deallocate_words_(PIWords* block) noexcept;
-    /// Gives the heap block back, if there is one.
+    /// Gives the heap block back, if there is one, and returns to the inline array.
     void deallocate_words_() noexcept;
 
     int word_count() const noexcept { return word_count_; }
@@ -193,7 +193,7 @@ private:
     PIWords fallback_word_{};
     PIWords inline_words_[inline_word_count]{};
     int word_count_ = inline_word_count;  ///< Above `inline_word_count` exactly while a heap block serves.
-    PIWords* words_ = inline_words_;      ///< The inline array, a heap block, or null after a block was released.
+    PIWords* words_ = inline_words_;      ///< The inline array or a block from the stream allocator.
 };
 
 namespace impl {

@@ -55,7 +55,6 @@ private:
     void restart_();
     void place_areas_(Char* text, std::size_t length, std::size_t capacity, std::size_t getOffset,
                       std::size_t putOffset) noexcept;
-    void move_put_position_(streamoff offset) noexcept;
 
     /// Its length lags behind what has been written. Under `out` its storage is never shared and never a literal.
     string_type text_;

@@ -37,7 +37,7 @@ private:
     static constexpr streamsize buffer_size = 1024;
     static constexpr streamsize small_buffer_size = 2;
 
-    bool write_piece_(char* first, char* last);
+    bool write_piece_(const char* first, const char* last);
     void keep_from_(const char* first) noexcept;
     int descriptor_() const noexcept;
 
@@ -45,7 +45,7 @@ private:
     ios_base::openmode mode_;
     bool small_buffer_;
     bool prefix_pending_ = true;
-    char buffer_[buffer_size];
+    char buffer_[buffer_size]{};
 };
 
 }  // namespace zemtc
