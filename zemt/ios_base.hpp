@@ -101,7 +101,7 @@ public:
     static constexpr seekdir cur{1};
     static constexpr seekdir end{2};
 
-    /// What a stream throws when its state meets its exception mask; defined in "zemt/ios_failure.hpp".
+    /// What a stream throws when its state meets its exception mask; defined in "zemt/stdexcept.hpp".
     class failure;
 
     /// Marks the start-up of the stream layer. The console streams arise on first use, so it has nothing to do.
