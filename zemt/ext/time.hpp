@@ -36,6 +36,9 @@ struct CalendarDay {
 
 CalendarDay splitDay(std::uint32_t days) noexcept;
 
+/// The reverse, with the rules and the `overflow_error` of `time_date`; the result may lie beyond that type's range.
+std::uint32_t dayNumber(std::int64_t year, std::int64_t month, std::int64_t day);
+
 constexpr std::uint16_t weekDay(std::uint32_t days) noexcept {
     return static_cast<std::uint16_t>((days + 3) % 7 + 1);
 }
@@ -115,7 +118,7 @@ public:
     /// Later than every point in the calendar.
     static constexpr time_stamp infinite() noexcept { return from_ticks(0x3AFFFFFFFF000000); }
 
-    time_stamp& add_micros(std::uint64_t micros);
+    time_stamp& add_micros(std::uint64_t count);
 
     constexpr std::uint64_t ticks() const noexcept { return ticks_; }
     /// Whole seconds since 1970-01-01 00:00:00.
