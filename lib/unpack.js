@@ -1,0 +1,181 @@
+'use strict';
+
+// Turns the buffer in which the add-on packs the result of a query into rows. Numbers are little-endian, unaligned.
+//
+//     offset  size
+//          0     8  length of the buffer
+//          8     4  number of rows, R
+//         12     4  number of columns, C
+//         16        C column names, C table names (text or null), R x C values: each a tag byte and its payload
+
+const ROW_COUNT_OFFSET = 8;
+const COLUMN_COUNT_OFFSET = 12;
+const HEADER_SIZE = 16;
+
+const NULL = 1; //     no payload
+const BOOLEAN = 2; //  1 byte
+const INTEGER = 3; //  4 bytes, signed
+const DOUBLE = 4; //   8 bytes
+const TEXT = 5; //     4 bytes of length, then UTF-8
+const BINARY = 6; //   4 bytes of length, then the bytes
+const ARRAY = 7; //    4 bytes of count, then that many items
+
+// Decoding a text is a call into the runtime, which costs far more than a short text is worth. Short ASCII texts are
+// therefore cut from a window of the buffer that is decoded at once. Up to this length the engine copies what is cut;
+// a longer piece would keep its whole window in memory.
+const LONGEST_CUT_TEXT = 12;
+const WINDOW_SIZE = 8192;
+
+function malformed(fault) {
+    return new Error(`The packed result is malformed: ${fault}`);
+}
+
+class ItemReader {
+    constructor(buffer) {
+        this.buffer = buffer;
+        this.view = new DataView(buffer.buffer, buffer.byteOffset, buffer.length);
+        this.size = buffer.length;
+        this.position = 0;
+        this.window = '';
+        this.windowStart = 0;
+    }
+
+    /** Moves over `count` bytes and returns where they start. */
+    advance(count) {
+        const start = this.position;
+        if (count < 0 || count > this.size - start) {
+            throw malformed('an item reaches past the end');
+        }
+        this.position = start + count;
+        return start;
+    }
+
+    int32() {
+        return this.view.getInt32(this.advance(4), true);
+    }
+
+    item() {
+        const tag = this.view.getUint8(this.advance(1));
+        switch (tag) {
+            case NULL:
+                return null;
+            case BOOLEAN:
+                return this.view.getUint8(this.advance(1)) !== 0;
+            case INTEGER:
+                return this.int32();
+            case DOUBLE:
+                return this.view.getFloat64(this.advance(8), true);
+            case TEXT:
+                return this.text(this.advance(this.int32()), this.position);
+            case BINARY:
+                // A copy, so that one small value does not keep the whole result in memory.
+                return Buffer.from(this.buffer.subarray(this.advance(this.int32()), this.position));
+            case ARRAY:
+                return this.items(this.int32());
+            default:
+                throw malformed(`unknown tag ${tag}`);
+        }
+    }
+
+    items(count) {
+        if (count < 0 || count > this.size - this.position) {
+            throw malformed('more items than bytes');
+        }
+        const items = new Array(count);
+        for (let i = 0; i < count; i++) {
+            items[i] = this.item();
+        }
+        return items;
+    }
+
+    text(start, end) {
+        if (end - start > LONGEST_CUT_TEXT || !this.isAscii(start, end)) {
+            return this.buffer.utf8Slice(start, end);
+        }
+        if (end > this.windowStart + this.window.length) {
+            this.window = this.buffer.latin1Slice(start, Math.min(start + WINDOW_SIZE, this.size));
+            this.windowStart = start;
+        }
+        return this.window.substring(start - this.windowStart, end - this.windowStart);
+    }
+
+    isAscii(start, end) {
+        const buffer = this.buffer;
+        let bits = 0;
+        for (let i = start; i < end; i++) {
+            bits |= buffer[i];
+        }
+        return bits < 0x80;
+    }
+}
+
+/**
+ * An object with these own properties, to be copied for every row. Assigning to a copy is harmless even for the name
+ * `__proto__`, since the property is already there. Of all ways to make it, JSON gives the one that copies fastest.
+ */
+function templateWith(names) {
+    return JSON.parse(`{${names.map((name) => `${JSON.stringify(name)}:null`).join()}}`);
+}
+
+function flatRowReader(reader, columns) {
+    const template = templateWith(columns);
+    return () => {
+        const row = { ...template };
+        for (let i = 0; i < columns.length; i++) {
+            row[columns[i]] = reader.item();
+        }
+        return row;
+    };
+}
+
+function nestedRowReader(reader, columns, tables) {
+    const template = templateWith(columns.map((column, i) => tables[i] ?? column));
+    // A group is known by the first column of its table, not by its name in the row, which a column may have too.
+    const groupOf = tables.map((table) => tables.indexOf(table));
+    const groupTemplates = tables.map((table, i) =>
+        table !== null && groupOf[i] === i ? templateWith(columns.filter((_, j) => tables[j] === table)) : null,
+    );
+    const groups = new Array(columns.length);
+    return () => {
+        const row = { ...template };
+        for (let i = 0; i < columns.length; i++) {
+            if (groupTemplates[i] !== null) {
+                groups[i] = { ...groupTemplates[i] };
+                row[tables[i]] = groups[i];
+            }
+            (tables[i] === null ? row : groups[groupOf[i]])[columns[i]] = reader.item();
+        }
+        return row;
+    };
+}
+
+/**
+ * @param {Buffer} buffer a packed result
+ * @param {{rowsAsArray?: boolean, nestTables?: boolean}} [shape]
+ * @returns {Array} the rows: arrays of values with `rowsAsArray`, else objects by column name; with `nestTables` the
+ *     columns of a table stand in an object of their own under the table's name
+ */
+function unpack(buffer, { rowsAsArray = false, nestTables = false } = {}) {
+    const reader = new ItemReader(buffer);
+    reader.advance(HEADER_SIZE);
+    const rowCount = buffer.readInt32LE(ROW_COUNT_OFFSET);
+    const columns = reader.items(buffer.readInt32LE(COLUMN_COUNT_OFFSET)).map(String);
+    const tables = reader.items(columns.length);
+    if (rowCount < 0 || rowCount > buffer.length) {
+        throw malformed('more rows than bytes');
+    }
+
+    let readRow;
+    if (rowsAsArray) {
+        readRow = () => reader.items(columns.length);
+    } else {
+        readRow = nestTables ? nestedRowReader(reader, columns, tables) : flatRowReader(reader, columns);
+    }
+    const rows = new Array(rowCount);
+    for (let i = 0; i < rowCount; i++) {
+        rows[i] = readRow();
+    }
+    return rows;
+}
+
+module.exports = { unpack };
