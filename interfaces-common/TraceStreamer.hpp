@@ -73,7 +73,7 @@ public:
 
 private:
     zemtc::ostream* findOrCreateStream();
-    void registerStreamer();
+    bool ensureRegistered();
 
     TraceStreamWriter* m_writer;
     zemtc::allocator* m_allocator;

@@ -39,7 +39,7 @@ public:
 
     private:
         friend class DiagTopicSingleton;
-        explicit iterator(DiagTopicSingleton& registry);
+        explicit iterator(DiagTopicSingleton& topics);
 
         DiagTopicSingleton* m_registry = nullptr;  ///< Counts this iterator as a reader.
         DiagTopic* m_topic = nullptr;

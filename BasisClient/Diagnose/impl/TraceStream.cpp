@@ -1,0 +1,96 @@
+#include "BasisClient/Diagnose/TraceStream.hpp"
+
+#include <cstring>
+
+#include "BasisClient/Diagnose/TraceOutputHandler.hpp"
+#include "BasisClient/Timer.hpp"
+#include "zemt/exception.hpp"
+
+namespace DiagnoseClient {
+namespace {
+
+char const* baseNameOf(char const* file) {
+    if (file == nullptr) {
+        return "";
+    }
+    char const* separator = std::strrchr(file, '/');
+    if (separator == nullptr) {
+        separator = std::strrchr(file, '\\');
+    }
+    return separator != nullptr ? separator + 1 : file;
+}
+
+}  // namespace
+
+void impl::TraceBuffer::attach(char* area, std::size_t size, Callback* callback) noexcept {
+    setp(area, area + size - 1);
+    m_callback = callback;
+}
+
+int impl::TraceBuffer::sync() {
+    if (m_callback != nullptr && pptr() != pbase()) {
+        *pptr() = '\0';
+        m_callback->flushTraceBuffer(pbase());
+    }
+    setp(pbase(), epptr());
+    return 0;
+}
+
+int impl::TraceBuffer::overflow(int character) {
+    if (pptr() == epptr()) {
+        sync();
+    }
+    if (character == traits_type::eof()) {
+        return 0;
+    }
+    *pptr() = static_cast<char>(character);
+    pbump(1);
+    return character;
+}
+
+TraceStream::TraceStream(TraceTopic const& topic, TraceLevel level, char const* file, int line)
+    : zemtc::ostream(static_cast<impl::TraceBuffer*>(this)),
+      m_topic(&topic),
+      m_level(level),
+      m_active(topic.isActive(level) && topic.getKey() != nullptr),
+      m_file(file),
+      m_line(line) {
+    attach(m_area, sizeof m_area, this);
+    if (m_active) {
+        m_startTime = BasisClient::Timer::s_fMicroTimer();
+        m_baseName = baseNameOf(file);
+    } else {
+        setstate(badbit);
+    }
+}
+
+TraceStream::~TraceStream() {
+    m_closing = true;
+    if (m_active) {
+        try {
+            stream() << zemtc::endl;
+        } catch (zemtc::exception const& error) {
+            // A trace that cannot be written must not end the code that it watches.
+            error.ignore_on_purpose();
+        }
+    }
+}
+
+void TraceStream::flushTraceBuffer(char const* text) {
+    if (!m_active || *text == '\0') {
+        return;
+    }
+    if (auto const handler = TraceBaseOutputHandler::getOutputHandler()) {
+        if (dynamic_cast<TraceOutputHandler&>(*handler).doOutput(*this, m_level, text)) {
+            ++m_outputCount;
+        }
+    }
+}
+
+void TraceStream::flushTrace() {
+    if (auto const handler = TraceBaseOutputHandler::getOutputHandler()) {
+        handler->flush();
+    }
+}
+
+}  // namespace DiagnoseClient

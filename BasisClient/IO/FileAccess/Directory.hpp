@@ -1,0 +1,34 @@
+// Creating, testing and removing directories. An `int` result is `SYSRC_OK` or the error number.
+#pragma once
+
+#include <cstddef>
+
+#include "BasisClient/IO/FileAccess/FileAccessTypes.hpp"
+#include "zemt/string_fwd.hpp"
+
+namespace FileAccessClient {
+
+/// Return false when the current directory cannot be read or does not fit. The string takes up to 511 characters and is
+/// empty after a failure.
+bool getCurrentDirectory(char* buffer, std::size_t size);
+bool getCurrentDirectory(zemtc::string& directory);
+
+/// Whether the path leads to a directory.
+bool directoryExists(char const* path);
+
+/// Creates one directory with the rights 0771.
+int directoryCreate(char const* path);
+
+/// Creates every directory of the path that is missing. `SYSRC_ALREADY_EXISTS` means that the whole path was there,
+/// `ENOTDIR` that something else is in the way, `ENAMETOOLONG` that the path exceeds `PATH_MAX_LENGTH`.
+int pathCreate(char const* path);
+
+/// Removes an empty directory.
+int directoryRemove(char const* path);
+
+/// Removes a directory with all that it holds. Links are removed and never followed. Returns `SYSRC_PATH_NOT_FOUND`
+/// when the path is no directory, and otherwise the result of removing the directory itself, which fails if anything is
+/// left.
+int directoryRemoveRecursively(char const* path);
+
+}  // namespace FileAccessClient

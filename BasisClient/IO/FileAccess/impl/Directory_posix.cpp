@@ -1,0 +1,111 @@
+#include "BasisClient/IO/FileAccess/Directory.hpp"
+
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+#include "BasisClient/IO/FileAccess/impl/SystemResult.hpp"
+#include "BasisClient/System/FileDescriptor.hpp"
+#include "zemt/string.hpp"
+
+namespace FileAccessClient {
+namespace {
+
+namespace UX = SystemClient::UX;
+using impl::toErrorNumber;
+
+/// Returns `SYSRC_OK` when it created the directory and `SYSRC_ALREADY_EXISTS` when that is there, or the error.
+int ensureDirectory(char const* path) {
+    if (directoryExists(path)) {
+        return SYSRC_ALREADY_EXISTS;
+    }
+    int const result = directoryCreate(path);
+    // Either another process was faster, or something that is no directory has the name.
+    return result == EEXIST && !directoryExists(path) ? ENOTDIR : result;
+}
+
+/// Empties the directory `name` in `parent`. Every step goes through the descriptor of its directory and follows no
+/// link, so it cannot leave the tree, even when entries are exchanged meanwhile. What cannot be removed stays, and
+/// makes the removal of its directory fail.
+void removeContent(int parent, char const* name) {
+    SystemClient::FileDescriptor descriptor(
+        UX::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC, 0));
+    std::unique_ptr<DIR, int (*)(DIR*)> const stream(descriptor.isOpen() ? ::fdopendir(descriptor.get()) : nullptr,
+                                                     UX::closedir);
+    if (!stream) {
+        return;
+    }
+    int const directory = descriptor.release();
+    while (dirent const* const entry = UX::readdir(stream.get())) {
+        std::string_view const entryName = entry->d_name;
+        if (entryName == "." || entryName == "..") {
+            continue;
+        }
+        // Where the file system tells no type, a directory shows by refusing to be unlinked.
+        if (entry->d_type == DT_DIR ||
+            (UX::unlinkat(directory, entry->d_name, 0) != 0 && entry->d_type == DT_UNKNOWN)) {
+            removeContent(directory, entry->d_name);
+            UX::unlinkat(directory, entry->d_name, AT_REMOVEDIR);
+        }
+    }
+}
+
+}  // namespace
+
+bool getCurrentDirectory(char* buffer, std::size_t size) {
+    return UX::getcwd(buffer, size) != nullptr;
+}
+
+bool getCurrentDirectory(zemtc::string& directory) {
+    std::array<char, PATH_MAX_LENGTH> buffer{};
+    bool const found = getCurrentDirectory(buffer.data(), buffer.size());
+    directory = found ? buffer.data() : "";
+    return found;
+}
+
+bool directoryExists(char const* path) {
+    struct stat status {};
+    return UX::stat(path, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+int directoryCreate(char const* path) {
+    return toErrorNumber(UX::mkdir(path, 0771));
+}
+
+int pathCreate(char const* path) {
+    std::size_t const length = ::strnlen(path, PATH_MAX_LENGTH + 1);
+    if (length > PATH_MAX_LENGTH) {
+        return ENAMETOOLONG;
+    }
+    std::array<char, PATH_MAX_LENGTH + 1> prefix{};
+    int result = SYSRC_ALREADY_EXISTS;
+    for (std::size_t end = 1; end <= length; ++end) {
+        prefix[end - 1] = path[end - 1];
+        if (end == length || path[end] == '/') {
+            int const step = ensureDirectory(prefix.data());
+            if (step == SYSRC_OK) {
+                result = SYSRC_OK;
+            } else if (step != SYSRC_ALREADY_EXISTS) {
+                return step;
+            }
+        }
+    }
+    return result;
+}
+
+int directoryRemove(char const* path) {
+    return toErrorNumber(UX::rmdir(path));
+}
+
+int directoryRemoveRecursively(char const* path) {
+    struct stat status {};
+    if (UX::lstat(path, &status) != 0 || !S_ISDIR(status.st_mode)) {
+        return SYSRC_PATH_NOT_FOUND;
+    }
+    removeContent(AT_FDCWD, path);
+    return directoryRemove(path);
+}
+
+}  // namespace FileAccessClient

@@ -1,0 +1,84 @@
+#include "BasisClient/System/UniqueId.hpp"
+
+#include <atomic>
+
+#include "BasisClient/Execution/RunOnce.hpp"
+#include "BasisClient/System/ProcessInformation.hpp"
+#include "BasisClient/System/SystemTime.hpp"
+#include "BasisClient/System/impl/HardwareAddress.hpp"
+#include "zemt/impl/checksum/crc32.hpp"
+
+namespace SystemClient {
+namespace {
+
+constexpr impl::HardwareAddress FALLBACK_ADDRESS = {0x00, 0xA1, 0x05, 0xFF, 0x5F, 0x80};
+
+/// The sequence starts this many bits above the start time, so a process can make 2^28 ids for each millisecond that
+/// it lives before it meets those of a later process with the same id.
+constexpr int SEQUENCE_SHIFT = 28;
+
+struct MacFinder {
+    std::optional<impl::HardwareAddress> address;
+    std::uint32_t processId = 0;
+
+    void initialize() {
+        address = impl::getFirstMACAddress();
+        processId = static_cast<std::uint32_t>(ProcessInformation::getProcessID());
+    }
+};
+
+template <class Singleton>
+Singleton& instance() {
+    static constinit Singleton object;
+    static constinit bool done = false;
+    ExecutionClient::runOnceUnchecked([](void*) { object.initialize(); }, nullptr, done);
+    return object;
+}
+
+struct GuidCalculator {
+    bool addressFound = false;
+    std::atomic<std::uint64_t> sequence = 0;
+    std::uint64_t node = 0;
+
+    void initialize() {
+        MacFinder const& finder = instance<MacFinder>();
+        std::uint64_t const startTime = getSystemMilliTimeUTC();
+        addressFound = finder.address.has_value();
+        sequence = startTime << SEQUENCE_SHIFT;
+        node = impl::makeNodeWord(finder.address, finder.processId, startTime);
+    }
+};
+
+std::uint32_t littleEndianWord(impl::HardwareAddress const& address, std::size_t first) {
+    std::uint32_t word = 0;
+    for (std::size_t index = 0; index < 4; ++index) {
+        word |= std::uint32_t{address[first + index]} << (8 * index);
+    }
+    return word;
+}
+
+}  // namespace
+
+std::uint64_t impl::makeNodeWord(std::optional<HardwareAddress> const& address, std::uint32_t processId,
+                                 std::uint64_t startTime) noexcept {
+    HardwareAddress const bytes = address.value_or(FALLBACK_ADDRESS);
+    return std::uint64_t{zemtc::crc32(processId, littleEndianWord(bytes, 1))} << 32 | std::uint64_t{bytes[0]} << 24 |
+           std::uint64_t{bytes[5]} << 16 | startTime >> (64 - SEQUENCE_SHIFT);
+}
+
+bool getMACAddress(std::uint32_t& bytes2to5, std::uint16_t& bytes0to1) {
+    auto const& address = instance<MacFinder>().address;
+    impl::HardwareAddress const bytes = address.value_or(impl::HardwareAddress{});
+    bytes2to5 = littleEndianWord(bytes, 2);
+    bytes0to1 = static_cast<std::uint16_t>(littleEndianWord(bytes, 0));
+    return address.has_value();
+}
+
+}  // namespace SystemClient
+
+bool BasisClient::generateGuid(std::uint64_t& sequence, std::uint64_t& node) {
+    auto& calculator = SystemClient::instance<SystemClient::GuidCalculator>();
+    node = calculator.node;
+    sequence = calculator.sequence.fetch_add(1, std::memory_order_relaxed) + 1;
+    return calculator.addressFound;
+}

@@ -1,0 +1,118 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+
+#include <strings.h>
+
+#include "BasisClient/StringUtil.hpp"
+#include "zemt/import.hpp"
+
+namespace BasisClient {
+namespace {
+
+[[noreturn]] void abortAt(int line, char const* message) {
+    zemtc_extern::import::abort(__FILE__, line, message);
+}
+
+constexpr char toLowerAscii(char character) {
+    return character >= 'A' && character <= 'Z' ? static_cast<char>(character | 0x20) : character;
+}
+
+bool isSameText(std::string_view left, std::string_view right, bool ignoreCase) {
+    return ignoreCase ? std::ranges::equal(left, right, {}, toLowerAscii, toLowerAscii) : left == right;
+}
+
+}  // namespace
+
+std::size_t vsnprintf(char* buffer, std::size_t size, char const* format, std::va_list arguments) {
+    if (buffer == nullptr) {
+        abortAt(__LINE__, "Basis::vsnprintf: invalid buffer");
+    }
+    if (size == 0) {
+        abortAt(__LINE__, "Basis::vsnprintf: invalid buffer size");
+    }
+    if (format == nullptr) {
+        abortAt(__LINE__, "Basis::vsnprintf: invalid format");
+    }
+    int const needed = std::vsnprintf(buffer, size, format, arguments);
+    std::size_t const length = needed < 0 ? 0 : std::min(static_cast<std::size_t>(needed), size - 1);
+    buffer[length] = '\0';
+    return length;
+}
+
+std::size_t snprintf(char* buffer, std::size_t size, char const* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::size_t const length = BasisClient::vsnprintf(buffer, size, format, arguments);
+    va_end(arguments);
+    return length;
+}
+
+std::size_t strncpy(char* destination, char const* source, std::size_t size) noexcept {
+    if (size == 0) {
+        return 0;
+    }
+    std::size_t length = 0;
+    if (source != nullptr) {
+        length = ::strnlen(source, size - 1);
+        std::memmove(destination, source, length);
+    }
+    destination[length] = '\0';
+    return length;
+}
+
+char* strncat(char* destination, char const* source, std::size_t destinationSize) {
+    std::size_t const length = ::strnlen(destination, destinationSize);
+    if (length == destinationSize) {
+        abortAt(__LINE__, "Basis::strncat: invalid destSize");
+    }
+    strncpy(destination + length, source, destinationSize - length);
+    destination[destinationSize - 1] = '\0';
+    return destination;
+}
+
+int strcmp(char const* left, char const* right) noexcept {
+    return std::strcmp(left, right);
+}
+
+int strncmp(char const* left, char const* right, std::size_t length) noexcept {
+    return std::strncmp(left, right, length);
+}
+
+int strncasecmp(char const* left, char const* right, std::size_t length) noexcept {
+    return ::strncasecmp(left, right, length);
+}
+
+bool listscan(char const* list, char const* text, int flags) noexcept {
+    if (list == nullptr) {
+        return false;
+    }
+    bool const ignoreCase = (flags & LISTSCAN_IGNORE_CASE) != 0;
+    bool const patterns = (flags & LISTSCAN_PATTERNS) != 0;
+    std::string_view const name = text;
+    bool prefixMatched = false;
+    for (char const* next = list;; ++next) {
+        std::string_view entry(next, std::strcspn(next, ","));
+        next += entry.size();
+
+        bool const negated = patterns && entry.starts_with('!');
+        entry.remove_prefix(negated ? 1 : 0);
+        if (patterns && entry.ends_with('*')) {
+            entry.remove_suffix(1);
+            if (isSameText(entry, name.substr(0, entry.size()), ignoreCase)) {
+                if (negated) {
+                    return false;
+                }
+                prefixMatched = true;
+            }
+        } else if (isSameText(entry, name, ignoreCase)) {
+            return !negated;
+        }
+        if (*next == '\0') {
+            return prefixMatched;
+        }
+    }
+}
+
+}  // namespace BasisClient
