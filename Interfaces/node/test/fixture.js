@@ -1,0 +1,116 @@
+'use strict';
+
+// What the add-on's JavaScript tests share: the driver over the embedded database with its test aids switched on, and
+// a few ways to call it and to look at its errors.
+
+process.env.DQAPI_TEST_AIDS = '1';
+
+const assert = require('node:assert/strict');
+const { spawnSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const driver = require('../../../lib');
+
+/** A connected `Connection`, by default to an in-memory database of its own. It is closed when the test `t` ends. */
+function connect(t, parameters = {}) {
+    const connection = driver.createConnection();
+    connection.connect(parameters);
+    t.after(() => connection.disconnect());
+    return connection;
+}
+
+/** The name of a database file that several connections can share. It is removed when the test `t` ends. */
+function databaseFile(t) {
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'talvo-'));
+    t.after(() => fs.rmSync(folder, { recursive: true }));
+    return path.join(folder, 'test.db');
+}
+
+/** Calls a method with a callback, at once. Rejects with the callback's error; a method that throws fails the test. */
+function call(object, method, ...args) {
+    let settle;
+    const promise = new Promise((resolve, reject) => {
+        settle = (error, result) => (error ? reject(error) : resolve(result));
+    });
+    assert.equal(object[method](...args, settle), undefined);
+    return promise;
+}
+
+/** Calls a method without a callback, but answers like `call`. */
+async function callNow(object, method, ...args) {
+    return object[method](...args);
+}
+
+/** Registers a test twice. `body(t, run)` calls methods as `await run(object, 'method', ...args)`. */
+function testBothWays(name, body) {
+    const { test } = require('node:test');
+    test(`${name} (without callback)`, (t) => body(t, callNow));
+    test(`${name} (with callback)`, (t) => body(t, call));
+}
+
+/** What `assert.throws` and `assert.rejects` expect of one of the add-on's own errors; `message` may be left out. */
+function addonError(code, message) {
+    return { code, sqlState: 'HY000', ...(message !== undefined && { message }) };
+}
+
+/** The error for a wrong argument; `position` counts from 1. */
+function argumentError(position, usage, expected, received) {
+    const message = `Invalid parameter ${position} for function '${usage}': expected ${expected}, received ${received}.`;
+    return addonError(-20002, message);
+}
+
+/** The first value of a query's first row. */
+function scalar(connection, sql, params = null) {
+    return connection.exec(sql, params, { rowsAsArray: true })[0][0];
+}
+
+/** How often the process has called an entry point of the database library, the query that asks included. */
+function callCount(connection, entryPoint) {
+    return scalar(connection, 'SELECT call_count(?)', [entryPoint]);
+}
+
+/** Makes the session's next call of an entry point fail; a null text gives a failure without any. */
+function failNext(connection, entryPoint, code = -77, text = 'injected') {
+    scalar(connection, 'SELECT fail_next(?, ?, ?)', [entryPoint, code, text]);
+}
+
+/** Lets the event loop turn until `isDone()`; with `collect`, garbage is collected at every turn. */
+async function until(isDone, { collect = false } = {}) {
+    while (!isDone()) {
+        if (collect) {
+            global.gc();
+        }
+        await new Promise((resolve) => setTimeout(resolve, 1));
+    }
+}
+
+/**
+ * Runs `body(fixture, assert)` in a process of its own, for what is process-wide or happens at the process's end.
+ * The function is sent as text and sees none of its surroundings. The process must succeed; returns what it printed.
+ */
+function inNewProcess(body, env = {}) {
+    const [command, ...args] = process.env.TALVO_NODE_COMMAND?.split(' ') ?? [process.execPath];
+    const script = `(${body})(require(${JSON.stringify(__filename)}), require('node:assert/strict'))`;
+    const child = spawnSync(command, [...args, '--expose-gc', '-e', script], {
+        env: { ...process.env, ...env },
+        encoding: 'utf8',
+    });
+    assert.equal(child.status, 0, child.stderr);
+    return child.stdout;
+}
+
+module.exports = {
+    driver,
+    connect,
+    databaseFile,
+    call,
+    testBothWays,
+    addonError,
+    argumentError,
+    scalar,
+    callCount,
+    failNext,
+    until,
+    inNewProcess,
+};
