@@ -1,0 +1,223 @@
+#include "Interfaces/node/src_napi/parameters.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+std::int32_t parameterCount(dqapi_stmt* stmt) {
+    return std::max(g_api.vexel_num_params(stmt), 0);
+}
+
+/// All zero when the library fails; binding the parameter reports that later.
+dqapi_bind_data describe(dqapi_stmt* stmt, std::int32_t index) {
+    dqapi_bind_data description{};
+    g_api.vexel_describe_bind_param(stmt, index, &description);
+    return description;
+}
+
+/// Stores the text in `input`, or its NULL, as a 32-bit integer. Blanks may stand before the number, nothing behind it.
+bool convertTextToVal32(Parameter const& input, Parameter& result) {
+    char const* const text = input.buffer();
+    if (text == nullptr) {
+        result.isNull = 1;
+        return true;
+    }
+    char* end = nullptr;
+    long long const number = std::strtoll(text, &end, 10);
+    if (input.length == 0 || end != text + input.length || !std::in_range<std::int32_t>(number)) {
+        return false;
+    }
+    setParamValue(result, static_cast<std::int32_t>(number));
+    return true;
+}
+
+/// The maximum size of a text counts characters, of up to four bytes each.
+std::size_t outputBufferSize(dqapi_data_type type, std::size_t maxSize) {
+    std::size_t const width = type == A_STRING ? 4 : 1;
+    if (maxSize >= std::numeric_limits<std::size_t>::max() / width) {
+        throw std::bad_alloc();
+    }
+    return width * maxSize + 1;
+}
+
+}  // namespace
+
+void Parameter::reserve(std::size_t size) {
+    if (m_hasBuffer && size <= m_bufferSize) {
+        return;
+    }
+    Parameter const old = std::move(*this);
+    std::copy_n(old.buffer(), old.bufferSize(), allocate(size));
+}
+
+Parameter Parameter::streamedMarker() {
+    Parameter marker;
+    marker.length = DQAPI_STREAMED_LENGTH;
+    return marker;
+}
+
+Parameter Parameter::copy() const {
+    Parameter twin;
+    twin.type = type;
+    twin.isNull = isNull;
+    twin.length = length;
+    if (m_hasBuffer) {
+        std::copy_n(buffer(), std::min(length, m_bufferSize), twin.allocate(m_bufferSize));
+    }
+    return twin;
+}
+
+void setParamStringValue(Parameter& parameter, std::string_view text) {
+    *std::ranges::copy(text, parameter.allocate(text.size() + 1)).out = '\0';
+    parameter.length = text.size();
+}
+
+void copyParameters(ParameterList& destination, ParameterList const& source) {
+    ParameterList copies;
+    copies.reserve(source.size());
+    for (Parameter const& parameter : source) {
+        copies.push_back(parameter.copy());
+    }
+    destination = std::move(copies);
+}
+
+bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, ErrorInfo& error) {
+    list = ParameterList(parameterCount(stmt));
+    for (std::int32_t index = 0; index < std::ssize(list); ++index) {
+        dqapi_bind_data description{};
+        if (g_api.vexel_describe_bind_param(stmt, index, &description) == 0) {
+            getFailureMsg(connection, error);
+            return false;
+        }
+        list[index].type = description.value.type;
+    }
+    return true;
+}
+
+std::vector<InputDescription> describeInputs(dqapi_stmt* stmt) {
+    std::vector<InputDescription> inputs;
+    std::int32_t const count = parameterCount(stmt);
+    inputs.reserve(count);
+    for (std::int32_t index = 0; index < count; ++index) {
+        dqapi_bind_data const description = describe(stmt, index);
+        if (isInput(description.direction)) {
+            inputs.push_back({index, description.value.type, description.name});
+        }
+    }
+    return inputs;
+}
+
+bool checkParameterCount(ErrorInfo& error, std::size_t given, dqapi_stmt* stmt) {
+    std::size_t const expected = describeInputs(stmt).size();
+    if (given != expected) {
+        getErrorMsg(given > expected ? AddonError::TooManyParameters : AddonError::NotEnoughParameters, error);
+    }
+    return given == expected;
+}
+
+std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqapi_stmt* stmt) {
+    bound = ParameterList(parameterCount(stmt));
+    auto nextInput = inputs.begin();
+    for (std::int32_t index = 0; index < std::ssize(bound); ++index) {
+        dqapi_bind_data const description = describe(stmt, index);
+        Parameter& parameter = bound[index];
+        parameter.type = description.value.type;
+        if (!isInput(description.direction) || nextInput == inputs.end()) {
+            continue;
+        }
+        Parameter& input = *nextInput++;
+        if (parameter.type == A_VAL32 && input.type == A_STRING) {
+            if (!convertTextToVal32(input, parameter)) {
+                return index;
+            }
+            continue;
+        }
+        if (parameter.type == A_STRING && input.type == A_BINARY) {
+            input.type = A_STRING;
+        }
+        parameter = std::move(input);
+    }
+    inputs.clear();
+    return -1;
+}
+
+bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped,
+                    ParameterList& list, ErrorInfo& error, bool& needsData) {
+    needsData = false;
+    bool anyOutputOnly = false;
+    for (std::int32_t index = 0; index < std::ssize(list); ++index) {
+        if (skipped != nullptr && index < std::ssize(*skipped) && (*skipped)[index]) {
+            continue;
+        }
+        dqapi_bind_param_info info{};
+        dqapi_bind_data binding{};
+        if (g_api.vexel_get_bind_param_info(stmt, index, &info) == 0 ||
+            g_api.vexel_describe_bind_param(stmt, index, &binding) == 0) {
+            getFailureMsg(connection, error);
+            return false;
+        }
+        Parameter& parameter = list[index];
+        dqapi_data_type const describedType = binding.value.type;
+        bool const isMarker = parameter.isStreamedMarker();
+        // A marker with a buffer would pass for a value of its enormous length.
+        if (isOutput(binding.direction) && !parameterIsLob(info.native_type) && !isMarker) {
+            parameter.reserve(outputBufferSize(parameter.type, info.max_size));
+        }
+        binding.value = parameter.record();
+        if (isMarker) {
+            binding.value.type = describedType;
+            needsData = true;
+        }
+        anyOutputOnly = anyOutputOnly || binding.direction == DIRECTION_OUTPUT;
+        if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
+            getFailureMsg(connection, error);
+            return false;
+        }
+    }
+    if (anyOutputOnly && needsData) {
+        getErrorMsg(AddonError::CannotBindParameters, error);
+        return false;
+    }
+    return true;
+}
+
+bool bindParameter(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, std::int32_t index,
+                   ErrorInfo& error) {
+    if (index < 0 || index >= std::ssize(list)) {
+        getErrorMsg(AddonError::InvalidParameterIndex, error);
+        return false;
+    }
+    Parameter& parameter = list[index];
+    if (!parameter.isStreamedMarker()) {
+        return true;
+    }
+    parameter.type = A_STRING;
+    dqapi_bind_data binding = describe(stmt, index);
+    binding.value = parameter.record();
+    if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
+        getFailureMsg(connection, error);
+        return false;
+    }
+    return true;
+}
+
+bool ExecutionParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped,
+                               ErrorInfo& error) {
+    if (!checkParameterCount(error, inputs.size(), stmt)) {
+        return false;
+    }
+    if (std::int32_t const unreadable = getBindParameters(inputs, bound, stmt); unreadable >= 0) {
+        getErrorMsgInvalidParam(error, unreadable);
+        return false;
+    }
+    return bindParameters(connection, stmt, skipped, bound, error, needsData);
+}
+
+}  // namespace orvik_talvo_client_2_28_20
