@@ -117,11 +117,6 @@ uint32_t crc32WithInstruction(uint32_t start, const void* data, size_t size) {
 
 #endif
 
-const zemtc::impl::ProcessorFeatures& features() {
-    static const zemtc::impl::ProcessorFeatures detected = zemtc::impl::detectProcessorFeatures();
-    return detected;
-}
-
 }  // namespace
 
 uint32_t zemt_crc32_update_portable(uint32_t crc, const void* data, size_t size) {
@@ -134,7 +129,7 @@ uint32_t zemt_crc32c_update_portable(uint32_t crc, const void* data, size_t size
 
 uint32_t zemt_crc32_update(uint32_t crc, const void* data, size_t size) {
 #if defined(__aarch64__)
-    if (features().crc32) {
+    if (zemtc::impl::processorFeatures().crc32) {
         return crc32WithInstruction(crc, data, size);
     }
 #endif
@@ -143,7 +138,7 @@ uint32_t zemt_crc32_update(uint32_t crc, const void* data, size_t size) {
 
 uint32_t zemt_crc32c_update(uint32_t crc, const void* data, size_t size) {
 #if defined(__x86_64__) || defined(__aarch64__)
-    if (features().crc32c) {
+    if (zemtc::impl::processorFeatures().crc32c) {
         return crc32cWithInstruction(crc, data, size);
     }
 #endif
@@ -151,5 +146,5 @@ uint32_t zemt_crc32c_update(uint32_t crc, const void* data, size_t size) {
 }
 
 bool zemt_crc32c_accelerated() {
-    return features().crc32c;
+    return zemtc::impl::processorFeatures().crc32c;
 }
