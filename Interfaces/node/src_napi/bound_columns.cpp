@@ -1,0 +1,87 @@
+#include "Interfaces/node/src_napi/bound_columns.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+constexpr std::size_t kDecimalSize = 128;
+constexpr std::size_t kBytesPerCharacter = 4;
+constexpr std::size_t kAssumedCharacters = 5000;  // where the library doesn't know
+constexpr std::size_t kLargestArray = std::numeric_limits<std::ptrdiff_t>::max();
+
+std::size_t bufferSizeFor(ColumnInfo const& column, std::int32_t lobBindSize) {
+    if (column.native_type == NATIVE_DECIMAL) {
+        return kDecimalSize;
+    }
+    if (nativeTypeIsLob(column.native_type)) {
+        return lobBindSize;
+    }
+    if (nativeTypeIsString(column.native_type)) {
+        std::size_t const characters = column.max_size != 0 ? column.max_size : kAssumedCharacters;
+        return std::min(characters, kLargestArray / kBytesPerCharacter + 1) * kBytesPerCharacter + 1;
+    }
+    return column.max_size;
+}
+
+}  // namespace
+
+bool DataValueCollection::append(dqapi_data_type type, std::size_t bufferSize, std::size_t rows) {
+    if (rows == 0 || bufferSize > kLargestArray / rows) {
+        return false;
+    }
+    // The buffer is left untouched: of a wide column with short values, most pages are never needed.
+    Arrays arrays{std::unique_ptr<char[]>(new (std::nothrow) char[rows * bufferSize]),
+                  std::unique_ptr<std::size_t[]>(new (std::nothrow) std::size_t[rows]()),
+                  std::unique_ptr<dqapi_bool[]>(new (std::nothrow) dqapi_bool[rows]())};
+    if (!arrays.buffer || !arrays.lengths || !arrays.nulls) {
+        return false;
+    }
+    Arrays const& kept = m_arrays.emplace_back(std::move(arrays));
+    m_values.push_back({kept.buffer.get(), bufferSize, kept.lengths.get(), type, kept.nulls.get(), 0});
+    return true;
+}
+
+void DataValueCollection::clear() {
+    m_values.clear();
+    m_arrays.clear();
+}
+
+bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, ColumnInfos const& columns,
+                            DataValueCollection& values, std::int32_t lobBindSize) {
+    if (lobBindSize <= 0 && anyLobsInColInfo(columns)) {
+        return false;
+    }
+    for (ColumnInfo const& column : columns) {
+        if (!values.append(column.type, bufferSizeFor(column, lobBindSize), rowSetSize)) {
+            return false;
+        }
+    }
+    if (g_api.vexel_set_rowset_size(stmt, static_cast<std::int32_t>(rowSetSize)) == 0) {
+        return false;
+    }
+    for (std::size_t index = 0; index < columns.size(); ++index) {
+        if (!nativeTypeIsLob(columns[index].native_type) &&
+            g_api.vexel_bind_column(stmt, static_cast<std::int32_t>(index), &values[index]) == 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void unbindColumns(dqapi_stmt* stmt) {
+    g_api.vexel_clear_column_bindings(stmt);
+    g_api.vexel_set_rowset_size(stmt, 1);
+}
+
+void getErrorMsgRetrievingData(ErrorInfo& error) {
+    getErrorMsg(AddonError::InternalError, "Internal Error: failure retrieving data while fetching result set", error);
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,49 @@
+// The buffers into which the C API writes the rows that it fetches.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "Interfaces/node/src_napi/column_info.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+/// One record for each column, with the arrays that it points to. The C API keeps writing to them until it is told
+/// otherwise: no fetch may come between their end and `unbindColumns`.
+class DataValueCollection {
+public:
+    /// Adds a record with room for `rows` values of `bufferSize` bytes. False when there is no memory for them.
+    bool append(dqapi_data_type type, std::size_t bufferSize, std::size_t rows);
+    void clear();
+
+    std::size_t size() const { return m_values.size(); }
+    dqapi_data_value const& operator[](std::size_t column) const { return m_values[column]; }
+    auto begin() const { return m_values.begin(); }
+    auto end() const { return m_values.end(); }
+
+private:
+    struct Arrays {
+        std::unique_ptr<char[]> buffer;
+        std::unique_ptr<std::size_t[]> lengths;
+        std::unique_ptr<dqapi_bool[]> nulls;
+    };
+
+    std::vector<dqapi_data_value> m_values;
+    std::vector<Arrays> m_arrays;
+};
+
+/// Makes buffers for row sets of `rowSetSize` rows in the empty `values` and binds them; returns whether all went well.
+/// LOB columns need a `lobBindSize` above 0, and get a buffer of that size that stays unbound.
+bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, ColumnInfos const& columns,
+                            DataValueCollection& values, std::int32_t lobBindSize);
+
+/// Takes back what `allocateAndBindColumns` told the C API, also after its failure. Needs the connection's lock, and
+/// replaces the connection's error.
+void unbindColumns(dqapi_stmt* stmt);
+
+/// The error for a value that can't be had, or not in full because it is longer than its buffer.
+void getErrorMsgRetrievingData(ErrorInfo& error);
+
+}  // namespace orvik_talvo_client_2_28_20

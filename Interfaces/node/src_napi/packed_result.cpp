@@ -1,0 +1,170 @@
+#include "Interfaces/node/src_napi/packed_result.hpp"
+
+#include <charconv>
+#include <new>
+#include <utility>
+
+#include "Interfaces/node/src_napi/bound_columns.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+using Builder = InternalResultSetBuilder;
+using Tag = Builder::InternalRSTypes;
+
+constexpr std::int64_t kMaxSafeInteger = (std::int64_t{1} << 53) - 1;
+
+/// As the smallest item that holds the number exactly.
+template <class Integer>
+void appendInteger(Builder& builder, char const* bytes) {
+    auto const number = loadNumber<Integer>(bytes);
+    if (std::in_range<std::int32_t>(number)) {
+        builder.appendInt32Value(static_cast<std::int32_t>(number));
+    } else if (std::cmp_greater_equal(number, -kMaxSafeInteger) && std::cmp_less_equal(number, kMaxSafeInteger)) {
+        builder.appendDoubleValue(static_cast<double>(number));
+    } else {
+        char digits[20];
+        char const* const end = std::to_chars(digits, std::end(digits), number).ptr;
+        builder.appendStringOrBinaryValue(Tag::String, digits, end - digits);
+    }
+}
+
+/// Appends a value that isn't NULL.
+[[gnu::always_inline]] inline bool appendValue(Builder& builder, dqapi_data_type type, char const* bytes,
+                                               std::size_t length, ColumnInfo const& column) {
+    switch (type) {
+    case A_BINARY: builder.appendStringOrBinaryValue(Tag::Binary, bytes, length); return true;
+    case A_STRING: builder.appendStringOrBinaryValue(Tag::String, bytes, length); return true;
+    case A_DOUBLE: builder.appendDoubleValue(loadNumber<double>(bytes)); return true;
+    case A_FLOAT: builder.appendDoubleValue(loadNumber<float>(bytes)); return true;
+    case A_VAL16: appendInteger<std::int16_t>(builder, bytes); return true;
+    case A_UVAL16: appendInteger<std::uint16_t>(builder, bytes); return true;
+    case A_VAL32: appendInteger<std::int32_t>(builder, bytes); return true;
+    case A_UVAL32: appendInteger<std::uint32_t>(builder, bytes); return true;
+    case A_VAL64: appendInteger<std::int64_t>(builder, bytes); return true;
+    case A_UVAL64: appendInteger<std::uint64_t>(builder, bytes); return true;
+    case A_VAL8:
+    case A_UVAL8:
+        if (column.native_type == NATIVE_BIT || column.native_type == NATIVE_BOOLEAN) {
+            builder.appendBooleanValue(*bytes != 0);
+        } else {
+            appendInteger<std::uint8_t>(builder, bytes);
+        }
+        return true;
+    case A_INVALID_TYPE: break;
+    }
+    getErrorMsg(AddonError::InternalError, "Internal Error: invalid type while fetching result set", builder.error());
+    return false;
+}
+
+bool appendNames(Builder& builder, ColumnInfos const& columns, bool nestTables) {
+    for (std::size_t index = 0; index < columns.size(); ++index) {
+        if (nestTables && columns[index].table_name == "__proto__") {
+            builder.error() = {static_cast<std::int32_t>(AddonError::PrototypePollution),
+                               "Prototype Pollution: invalid table name while fetching result set", ""};
+            return false;
+        }
+        std::string const name = uniqueColumnName(columns, index, nestTables);
+        builder.appendColumnName(name.data(), name.size());
+    }
+    for (ColumnInfo const& column : columns) {
+        if (nestTables && column.table_name && !column.table_name->empty()) {
+            builder.appendColumnTableName(column.table_name->data(), column.table_name->size());
+        } else {
+            builder.appendColumnTableName(nullptr, 0);
+        }
+    }
+    return true;
+}
+
+bool appendBoundRow(Builder& builder, ColumnInfos const& columns, DataValueCollection const& bound, std::size_t row) {
+    auto column = columns.begin();
+    for (dqapi_data_value const& values : bound) {
+        std::size_t const length = values.length[row];
+        if (values.is_null[row] != 0) {
+            builder.appendNullValue();
+        } else if (length > values.buffer_size) {
+            getErrorMsgRetrievingData(builder.error());
+            return false;
+        } else if (!appendValue(builder, values.type, values.buffer + row * values.buffer_size, length, *column)) {
+            return false;
+        }
+        ++column;
+    }
+    return true;
+}
+
+bool appendUnboundRow(Builder& builder, ColumnInfos const& columns, dqapi_stmt* stmt) {
+    std::int32_t index = 0;
+    for (ColumnInfo const& column : columns) {
+        dqapi_data_value value{};
+        if (g_api.vexel_get_column(stmt, index++, &value) == 0) {
+            getErrorMsgRetrievingData(builder.error());
+            return false;
+        }
+        if (*value.is_null != 0) {
+            builder.appendNullValue();
+        } else if (!appendValue(builder, value.type, value.buffer, *value.length, column)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool appendResult(Builder& builder, ColumnInfos const& columns, dqapi_stmt* stmt, std::uint32_t rowSetSize,
+                  bool nestTables) {
+    DataValueCollection bound;
+    bool const binds = !anyLobsInColInfo(columns);
+    if (binds && !allocateAndBindColumns(stmt, rowSetSize, columns, bound, 0)) {
+        throw std::bad_alloc();
+    }
+    if (!appendNames(builder, columns, nestTables)) {
+        return false;
+    }
+    while (g_api.vexel_fetch_next(stmt) != 0) {
+        std::int32_t const rows = g_api.vexel_fetched_rows(stmt);
+        for (std::int32_t row = 0; row < rows; ++row) {
+            if (!(binds ? appendBoundRow(builder, columns, bound, row) : appendUnboundRow(builder, columns, stmt))) {
+                return false;
+            }
+            builder.endRow();
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result) {
+    result.rowsAffected = g_api.vexel_affected_rows(stmt);
+    if (result.columns.empty()) {
+        return true;
+    }
+    result.rowsAffected = -1;
+    try {
+        return appendResult(result.builder, result.columns, stmt, rowSetSize, nestTables);
+    } catch (std::bad_alloc const&) {
+        if (!result.builder.error().failed()) {
+            getErrorMsg(AddonError::AllocationFailed, result.builder.error());
+        }
+        return false;
+    }
+}
+
+bool packResult(dqapi_connection* connection, dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables,
+                PackedResult& result, ErrorInfo& error) {
+    if (!fetchResultSet(stmt, rowSetSize, nestTables, result)) {
+        result.builder.fillError(error);
+    } else if (std::int32_t const code = g_api.vexel_error(connection, nullptr, 0);
+               code != DQAPI_OK && code != DQAPI_NO_MORE_ROWS) {
+        getFailureMsg(connection, error);
+    }
+    if (!result.columns.empty()) {
+        unbindColumns(stmt);
+    }
+    return !error.failed();
+}
+
+}  // namespace orvik_talvo_client_2_28_20
