@@ -56,7 +56,7 @@ private:
                                : marker.starts_with('?') ? std::stoi(marker.substr(1))
                                                          : sqlite3_bind_parameter_index(statement, marker.c_str());
             if (number < 1 || static_cast<std::size_t>(number) > parameters_.size()) {
-                return;  // One of SQLite's rarer spellings: the numbers are uncertain from here on.
+                return;  // SQLite has read the text otherwise: the numbers are uncertain from here on.
             }
             parameterAt_[i] = &parameters_[number - 1];
             highest = std::max(highest, number);

@@ -30,6 +30,15 @@ std::size_t quotedLength(std::string_view text) {
     return length;
 }
 
+/// SQLite lets a name go on after "::" and end in parentheses, inside which quotes and comments mean nothing.
+std::size_t namedParameterLength(std::string_view text) {
+    std::size_t length = lengthWhile(text, isWordCharacter);
+    while (text.substr(length).starts_with("::")) {
+        length += 1 + lengthWhile(text.substr(length + 1), isWordCharacter);
+    }
+    return text.substr(length).starts_with('(') ? lengthThrough(text, ")", length) : length;
+}
+
 /// The length of the white space or comment at the start; 0 when there is none.
 std::size_t gapLength(std::string_view text) {
     if (text.starts_with("--")) {
@@ -54,7 +63,8 @@ Token firstToken(std::string_view text) {
     case '?': return token(Kind::Parameter, lengthWhile(text, isDigit));
     case ':':
     case '@':
-    case '$': return token(Kind::Parameter, lengthWhile(text, isWordCharacter));
+    case '#':
+    case '$': return token(Kind::Parameter, namedParameterLength(text));
     case '<':
     case '>':
     case '=':
