@@ -144,16 +144,20 @@ bool Cursor::fetch() {
             deliverRow(fetchedRows_);
         }
     } catch (Error& error) {
-        failure_ = std::move(error);
-        position_ = Position::AfterLastRow;
+        giveUp(std::move(error));
     } catch (const std::bad_alloc&) {
-        failure_ = outOfMemory();
-        position_ = Position::AfterLastRow;
+        giveUp(outOfMemory());
     }
     if (fetchedRows_ == 0 && failure_) {
         throw Error(*failure_);
     }
     return fetchedRows_ > 0;
+}
+
+void Cursor::giveUp(Error failure) {
+    failure_ = std::move(failure);
+    position_ = Position::AfterLastRow;
+    sqlite3_reset(query_);  // Else its lock on the file would stop all writers until the statement is used again.
 }
 
 bool Cursor::advance() {

@@ -68,6 +68,7 @@ private:
     static Column describeColumn(sqlite3_stmt* query, int index);
     void checkIndex(std::int32_t index) const;
     std::int32_t countRows(sqlite3_stmt* query);
+    void giveUp(Error failure);
     bool advance();
     void deliverRow(std::size_t row);
     void loadCell(std::size_t index);
