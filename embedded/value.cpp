@@ -145,7 +145,8 @@ Value convertToDecimal(const Value& value, const SqlType& type, std::string& scr
     if (scratch.size() > type.maxSize || (type.precision > 0 && wholeDigits + type.scale > type.precision)) {
         detail::throwOutOfRange();
     }
-    return number;
+    // Rounded to the scale, so that comparisons and sums work with the value that is delivered.
+    return number.kind == Kind::Real ? toNumber(Value::ofText(scratch)) : number;
 }
 
 Value withoutBooleanWords(const Value& value) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// One value on its way between SQLite and the caller's memory. No conversion changes a value silently: what doesn't
-// fit throws. The common cases are inline, since they run once for every value of a result or a batch.
+// One value on its way between SQLite and the caller's memory. What doesn't fit its type throws; only fractions are
+// rounded, to a decimal's scale or a float's precision. The common cases are inline, since they run once for every
+// value of a result or a batch.
 
 #include <sqlite3.h>
 
