@@ -1,0 +1,373 @@
+// The library, its sessions and their error state, threads and the test aids.
+
+#include <dlfcn.h>
+
+#include <atomic>
+#include <future>
+#include <thread>
+
+#include "embedded/entry_names.hpp"
+#include "embedded/test_client.hpp"
+#include "testing/process_end.hpp"
+#include "testing/temporary_directory.hpp"
+
+namespace embedded::test {
+namespace {
+
+constexpr std::int32_t SqlError = -1;
+constexpr std::int32_t Busy = -5;
+
+TEST(Library, ExportsTheRequiredEntryPointsAndNoOptionalOne) {
+    EXPECT_EQ(EntryCount, 57);
+    for (const std::string_view name : EntryNames) {
+        EXPECT_NE(dlsym(RTLD_DEFAULT, name.data()), nullptr) << name;
+    }
+    EXPECT_EQ(dlsym(RTLD_DEFAULT, "vexel_init_ex"), nullptr);
+}
+
+TEST(Library, AcceptsTwoVersionsUnlessToldToRefuse) {
+    std::uint32_t newest = 0;
+    ::setenv("DQAPI_REFUSE_INIT", "2", 1);
+    EXPECT_FALSE(vexel_init("test", 7, &newest));
+    EXPECT_FALSE(vexel_init("test", 6, &newest));
+    for (const std::uint32_t version : {7, 6, 5, 8}) {
+        EXPECT_EQ(vexel_init("test", version, &newest) != 0, version == 6 || version == 7) << version;
+    }
+    ::unsetenv("DQAPI_REFUSE_INIT");
+}
+
+TEST(Library, EndsTheProcessForADeadHandle) {
+    alignas(16) static char overwritten[256] = {};
+    testing::expectProcessEnds({
+        {"connection", "vexel_commit", [] { vexel_commit(reinterpret_cast<dqapi_connection*>(overwritten)); }},
+            {"null statement", "vexel_num_params", [] { vexel_num_params(nullptr); }},
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // These report the access first.
+            {"statement of a freed connection", "vexel_execute", [] {
+                 dqapi_stmt* left = vexel_prepare(Client(), "SELECT 1");
+                 vexel_execute(left);
+             }},
+#endif
+    });
+}
+
+TEST(Connect, SplitsAndUnquotesTheText) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "[]"},
+        {";; a = 1 ;;B=;c=x=%41;", R"([["a","1"],["B",""],["c","x=%41"]])"},
+        {"a={x;y} ;b='{;' ;c=\"it's;\"", R"([["a","x;y"],["b","{;"],["c","it's;"]])"},
+        {"a=x{;}", R"([["a","x{;}"]])"},
+    };
+    for (const auto& [text, pairs] : cases) {
+        EXPECT_EQ(Client(text).run("SELECT property_log()"), pairs) << text;
+    }
+}
+
+TEST(Connect, RefusesMalformedTextWithoutRepeatingIt) {
+    for (const char* text : {"secret", "a=1;secret;b=2", "=secret", "a='secret", "a={secret;b=1", "a={secret",
+                             "a='x'secret", "a={x}secret;b=1"}) {
+        const Client client(std::nullopt);
+        EXPECT_FALSE(vexel_connect(client, text)) << text;
+        EXPECT_EQ(errorCode(client), BadConnectText.code) << text;
+        EXPECT_EQ(errorText(client).find("secret"), std::string::npos) << text;
+        EXPECT_EQ(vexel_prepare(client, "SELECT 1"), nullptr) << text;
+    }
+}
+
+TEST(Connect, TakesSinglePropertiesAsTheyAre) {
+    const Client client(std::nullopt);
+    ASSERT_TRUE(vexel_set_connect_property(client, "Pwd", "{a;b=%41\""));
+    ASSERT_TRUE(vexel_set_connect_property(client, "CHARSET", "UTF-8"));
+    ASSERT_TRUE(vexel_connect2(client));
+    EXPECT_EQ(client.run("SELECT property_log() ->> '$[0][1]', property_log() ->> '$[1][0]'"), "{a;b=%41\",CHARSET");
+    EXPECT_FALSE(vexel_connect2(client));
+}
+
+TEST(Connect, ReadsNoUriInTheFileName) {
+    const testing::TemporaryDirectory directory;
+    const Client client(std::nullopt);
+    EXPECT_FALSE(vexel_connect(client, ("databaseName=file:" + directory.path("db") + "?mode=rwc").c_str()));
+    EXPECT_LT(errorCode(client), 0);
+    EXPECT_FALSE(std::filesystem::exists(directory.path("db")));
+}
+
+TEST(Connect, StatementsDoNotOutliveTheirSession) {
+    const Client client;
+    const Prepared old(client, "VALUES (1), (2)");
+    ASSERT_TRUE(old.execute());
+    ASSERT_TRUE(vexel_disconnect(client));
+    EXPECT_EQ(old.rows(), failure(NotConnected));
+    ASSERT_TRUE(vexel_connect(client, ""));
+    EXPECT_EQ(old.run(), failure(NotConnected));
+}
+
+TEST(Connect, MakesASecondHandleFromASessionNumber) {
+    const Client client;
+    client.must("CREATE TABLE t AS SELECT 7");
+    const std::int64_t number = std::stoll(client.run("SELECT session_number()"));
+    EXPECT_NE(Client().run("SELECT session_number()"), std::to_string(number));
+
+    dqapi_connection* second = vexel_make_connection(number);
+    ASSERT_NE(second, nullptr);
+    EXPECT_EQ(Prepared(second, "SELECT * FROM t").run(), "7");
+    vexel_free_connection(second);
+    EXPECT_EQ(client.run("SELECT * FROM t"), "7");
+
+    vexel_disconnect(client);
+    EXPECT_EQ(vexel_make_connection(number), nullptr);
+    EXPECT_EQ(errorCode(nullptr), UnknownSession.code);
+    EXPECT_NE(errorText(nullptr), "");
+}
+
+TEST(ErrorState, HasCodeTextAndSqlstate) {
+    const Client client;
+    EXPECT_EQ(vexel_error_length(client), 0);
+    ASSERT_EQ(vexel_prepare(client, "SELECT * FROM t"), nullptr);
+    char sqlstate[6];
+    char cut[8];
+    EXPECT_EQ(vexel_error_length(client), sizeof "no such table: t");
+    vexel_sqlstate(client, sqlstate, sizeof sqlstate);
+    EXPECT_STREQ(sqlstate, "42000");
+    EXPECT_EQ(vexel_error(client, cut, sizeof cut), SqlError);
+    EXPECT_STREQ(cut, "no such");
+}
+
+TEST(ErrorState, SurvivesCountsAndDescriptionsButNoCleaningUp) {
+    const Client client;
+    const Prepared stmt(client, "SELECT ?");
+    const auto fail = [&] { ASSERT_FALSE(vexel_fetch_absolute(stmt, 1)); };
+    dqapi_bind_data description;
+    dqapi_bind_param_info info;
+
+    fail();
+    for (const auto count : {vexel_num_params, vexel_num_cols, vexel_num_rows, vexel_affected_rows, vexel_fetched_rows,
+                             vexel_get_function_code}) {
+        count(stmt);
+    }
+    EXPECT_TRUE(vexel_describe_bind_param(stmt, 0, &description));
+    EXPECT_TRUE(vexel_get_bind_param_info(stmt, 0, &info));
+    EXPECT_TRUE(vexel_cancel(client));
+    EXPECT_EQ(errorCode(client), NotSupported.code);
+
+    vexel_clear_column_bindings(stmt);
+    EXPECT_EQ(errorCode(client), 0);
+    {
+        const Prepared freed(client, "SELECT 1");
+        fail();
+    }
+    EXPECT_EQ(errorCode(client), 0);
+    EXPECT_FALSE(vexel_describe_bind_param(stmt, 1, &description));
+    EXPECT_EQ(errorCode(client), BadIndex.code);
+}
+
+/// Two sessions on one file.
+class SharedFile : public ::testing::Test {
+protected:
+    SharedFile() {
+        for (const Client* client : {&writer, &reader}) {
+            client->must("PRAGMA synchronous = OFF");
+        }
+        writer.must("CREATE TABLE t (n INTEGER)");
+    }
+
+    std::string committed() const { return reader.run("SELECT n FROM t"); }
+
+    const testing::TemporaryDirectory directory;
+    const std::string text = "DATABASENAME={" + directory.path("db") + "}";
+    const Client writer{text};
+    const Client reader{text};
+};
+
+TEST_F(SharedFile, TransactionsFollowTheAutocommitMode) {
+    EXPECT_TRUE(vexel_commit(writer));
+    writer.must("INSERT INTO t VALUES (1)");
+    EXPECT_TRUE(vexel_rollback(writer));
+    EXPECT_EQ(committed(), "1");
+
+    ASSERT_TRUE(vexel_set_autocommit(writer, 0));
+    writer.must("INSERT INTO t VALUES (2)");
+    EXPECT_TRUE(vexel_rollback(writer));
+    writer.must("INSERT INTO t VALUES (3)");
+    EXPECT_EQ(committed(), "1");
+    EXPECT_TRUE(vexel_commit(writer));
+    writer.must("INSERT INTO t VALUES (4)");
+    EXPECT_EQ(committed(), "1;3");
+    ASSERT_TRUE(vexel_set_autocommit(writer, 1));
+    EXPECT_EQ(committed(), "1;3;4");
+
+    for (const std::int32_t level : {-1, 0, 3, 4, 8}) {
+        EXPECT_EQ(vexel_set_transaction_isolation(writer, level) != 0, level == 0 || level == 3) << level;
+    }
+}
+
+TEST_F(SharedFile, DisconnectRollsBackAndUnlocksThoughStatementsAreLeft) {
+    vexel_set_autocommit(writer, 0);
+    writer.must("INSERT INTO t VALUES (1), (2)");
+    const Prepared open(writer, "SELECT n FROM t");
+    ASSERT_TRUE(open.execute());
+    ASSERT_TRUE(vexel_disconnect(writer));
+    reader.must("INSERT INTO t VALUES (3)");
+    EXPECT_EQ(committed(), "3");
+}
+
+TEST_F(SharedFile, AFailedFetchKeepsNoLock) {
+    writer.must("INSERT INTO t VALUES ('no number'), (2)");
+    const Prepared query(reader, "SELECT n FROM t");
+    ASSERT_EQ(query.run(), failure(NotConvertible));
+    writer.must("DELETE FROM t");
+}
+
+TEST_F(SharedFile, ACommitThatFailsIsReported) {
+    writer.must("INSERT INTO t VALUES (1), (2)");
+    const Prepared open(reader, "SELECT n FROM t");
+    ASSERT_TRUE(open.execute());
+    ASSERT_EQ(writer.run("PRAGMA busy_timeout = 0"), "0");
+    vexel_set_autocommit(writer, 0);
+    writer.must("DELETE FROM t");
+
+    EXPECT_FALSE(vexel_set_autocommit(writer, 1));
+    EXPECT_EQ(errorCode(writer), Busy);
+    vexel_reset(open);
+    EXPECT_TRUE(vexel_commit(writer));
+    EXPECT_EQ(committed(), "");
+}
+
+TEST_F(SharedFile, ConcurrentCancelEndsTheWaitForALock) {
+    const Prepared insert(reader, "INSERT INTO t VALUES (2)");
+    writer.must("BEGIN EXCLUSIVE");
+    auto result = std::async(std::launch::async, [&] { return insert.run(); });
+    do {  // Nothing tells when the call has begun.
+        vexel_cancel(reader);
+    } while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready);
+    EXPECT_EQ(result.get(), failure(Cancelled));
+}
+
+/// Runs `call` on another thread and returns once its SQL has called `print_line`.
+template <class Call>
+auto startAndAwaitPrint(dqapi_connection* connection, Call call) {
+    static std::atomic<bool> printed;
+    printed = false;
+    const auto signal = [](dqapi_stmt*, const char*, std::int32_t, const char*, void*) {
+        printed = true;
+        printed.notify_one();
+    };
+    vexel_register_message_callback(connection, signal, nullptr);
+    auto result = std::async(std::launch::async, call);
+    printed.wait(false);
+    return result;
+}
+
+TEST(Threads, ConcurrentCancelHitsOnlyTheRunningCall) {
+    const Client client;
+    const Prepared bystander(
+        client, "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n WHERE i % 1000 = 0");
+    ASSERT_TRUE(bystander.execute());
+    const std::pair<const char*, std::string> cases[] = {
+        {EndlessQuery, failure(Cancelled)},
+        {"SELECT print_line(''), sleep_ms(600000)", failure(Cancelled)},
+        {"SELECT 1 UNION ALL SELECT print_line('') || sleep_ms(600000)", "1;" + failure(Cancelled)},
+    };
+    for (const auto& [sql, outcome] : cases) {
+        const Prepared stmt(client, sql);
+        auto result = startAndAwaitPrint(client, [&] { return stmt.run(); });
+        EXPECT_TRUE(vexel_cancel(client));
+        EXPECT_EQ(result.get(), outcome) << sql;
+
+        EXPECT_TRUE(vexel_cancel(client));
+        EXPECT_TRUE(vexel_fetch_next(bystander)) << sql;
+    }
+}
+
+TEST(Threads, ConcurrentDescriptionsDoNotWaitForTheRunningCall) {
+    const Client client;
+    const Prepared stmt(client, "SELECT print_line(:line), sleep_ms(600000)");
+    auto result = startAndAwaitPrint(client, [&] { return stmt.run({"text"}); });
+    dqapi_bind_data description;
+    dqapi_bind_param_info info;
+    EXPECT_EQ(vexel_num_params(stmt), 1);
+    EXPECT_TRUE(vexel_describe_bind_param(stmt, 0, &description));
+    vexel_cancel(client);
+    EXPECT_TRUE(vexel_get_bind_param_info(stmt, 0, &info));
+    EXPECT_EQ(result.get(), failure(Cancelled));
+}
+
+TEST(Threads, ConcurrentCallsOnOneSessionTakeTurns) {
+    const Client client;
+    client.must("CREATE TABLE t (n INTEGER)");
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 4; ++i) {
+            threads.emplace_back([&] {
+                for (std::int64_t n = 1; n <= 100; ++n) {
+                    EXPECT_TRUE(Prepared(client, "INSERT INTO t VALUES (?)").execute({n}));
+                    errorText(client);
+                }
+            });
+        }
+    }
+    EXPECT_EQ(client.run("SELECT sum(n) FROM t"), "20200");
+}
+
+TEST(Timeout, EndsARunningCall) {
+    const Client client;
+    const Prepared stmt(client, EndlessQuery);
+    ASSERT_TRUE(vexel_set_query_timeout(stmt, 1));
+    EXPECT_EQ(stmt.run(), failure(TimedOut));
+    EXPECT_EQ(client.run("SELECT sleep_ms(1)"), "1");
+}
+
+TEST(TestAids, ExistOnlyOnRequest) {
+    ::unsetenv("DQAPI_TEST_AIDS");
+    const Client plain("PWD=secret");
+    ::setenv("DQAPI_TEST_AIDS", "1", 1);
+    for (const char* sql :
+         {"SELECT property_log()", "SELECT fail_next('vexel_commit', -1, '')", "CALL copy_text(?, ?)"}) {
+        EXPECT_EQ(vexel_prepare(plain, sql), nullptr) << sql;
+    }
+}
+
+TEST(TestAids, RaiseTheCallbacksForEveryRow) {
+    const auto note = [](dqapi_stmt*, const char* text, std::int32_t code, const char*, void* log) {
+        *static_cast<std::string*>(log) += text + std::to_string(code);
+    };
+    std::string warnings;
+    std::string lines;
+    const Client client(std::nullopt);
+    vexel_register_warning_callback(client, note, &warnings);
+    vexel_register_message_callback(client, note, &lines);
+    ASSERT_TRUE(vexel_connect2(client));
+    const Prepared stmt(client, "SELECT raise_warning(7, 'w'), print_line('p') FROM (VALUES (1), (2))");
+
+    EXPECT_EQ(stmt.run(), "w,p;w,p");
+    vexel_register_warning_callback(client, nullptr, nullptr);
+    stmt.run();
+    EXPECT_EQ(warnings, "w7w7");
+    EXPECT_EQ(lines, "p0p0p0p0");
+}
+
+TEST(TestAids, CountCalls) {
+    const Client client;
+    const Prepared count(client, "SELECT call_count('vexel_rollback')");
+    const int before = std::stoi(count.run());
+    vexel_rollback(Client());
+    EXPECT_EQ(std::stoi(count.run()), before + 1);
+    EXPECT_EQ(client.run("SELECT call_count('rollback')"), failure(SqlError));
+}
+
+TEST(TestAids, FailTheNextCallOfAnotherStatementOnce) {
+    const Client client;
+    const Prepared query(client, "VALUES (1), (2)");
+    EXPECT_EQ(client.run("SELECT fail_next('vexel_fetch_next', -77, 'planned')"), "NULL");
+    EXPECT_EQ(Client().run("SELECT 1"), "1");
+    EXPECT_EQ(query.run(), failure(-77));
+    EXPECT_EQ(errorText(client), "planned");
+    EXPECT_EQ(query.rows(), "1;2");
+
+    client.run("SELECT fail_next('vexel_disconnect', -78, NULL)");
+    EXPECT_FALSE(vexel_disconnect(client));
+    EXPECT_EQ(errorCode(client), -78);
+    EXPECT_EQ(vexel_error_length(client), 0);
+    EXPECT_EQ(query.run(), "1;2");
+}
+
+}  // namespace
+}  // namespace embedded::test
