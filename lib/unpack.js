@@ -26,6 +26,9 @@ const ARRAY = 7; //    4 bytes of count, then that many items
 const LONGEST_CUT_TEXT = 12;
 const WINDOW_SIZE = 8192;
 
+// Likewise, a few bytes are copied sooner than the runtime is called.
+const LONGEST_BYTEWISE_COPY = 64;
+
 function malformed(fault) {
     return new Error(`The packed result is malformed: ${fault}`);
 }
@@ -68,8 +71,7 @@ class ItemReader {
             case TEXT:
                 return this.text(this.advance(this.int32()), this.position);
             case BINARY:
-                // A copy, so that one small value does not keep the whole result in memory.
-                return Buffer.from(this.buffer.subarray(this.advance(this.int32()), this.position));
+                return this.binary(this.advance(this.int32()), this.position);
             case ARRAY:
                 return this.items(this.int32());
             default:
@@ -97,6 +99,20 @@ class ItemReader {
             this.windowStart = start;
         }
         return this.window.substring(start - this.windowStart, end - this.windowStart);
+    }
+
+    /** A copy, so that one small value does not keep the whole result in memory. */
+    binary(start, end) {
+        const buffer = this.buffer;
+        const copy = Buffer.allocUnsafe(end - start);
+        if (end - start > LONGEST_BYTEWISE_COPY) {
+            buffer.copy(copy, 0, start, end);
+        } else {
+            for (let i = start; i < end; i++) {
+                copy[i - start] = buffer[i];
+            }
+        }
+        return copy;
     }
 
     isAscii(start, end) {

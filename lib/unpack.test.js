@@ -58,10 +58,13 @@ test('reads texts of every length wherever they stand in a large result', () => 
 });
 
 test('copies binary values out of the result', () => {
-    const packed = packOne(hex('06 01 00 00 00 2a'));
-    const [row] = unpack(packed);
-    packed.fill(0);
-    assert.deepEqual(row.v, Buffer.from([42]));
+    for (const length of [1, 300]) {
+        const bytes = Buffer.alloc(length, 'abcdefg');
+        const packed = packOne(Buffer.concat([hex('06'), int32(length), bytes]));
+        const [row] = unpack(packed);
+        packed.fill(0);
+        assert.deepEqual(row.v, bytes);
+    }
 });
 
 test('shapes rows as asked', () => {
