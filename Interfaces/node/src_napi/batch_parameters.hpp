@@ -1,0 +1,76 @@
+// The values of a batch. JavaScript gives them row by row; the C API wants one array for each parameter.
+#pragma once
+
+#include <napi.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/parameters.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+/// The values of one parameter in all rows.
+class BatchColumn {
+public:
+    explicit BatchColumn(std::size_t rowCount);
+
+    /// False when the value's form differs from that of the earlier ones. Texts and binaries are one form.
+    bool append(Parameter const& value);
+
+    /// Lays the values out at equal distances, and returns the C API's view of them. Once, after the last `append`.
+    dqapi_data_value layOut();
+
+private:
+    dqapi_data_type m_type = A_INVALID_TYPE;  ///< Of the first value that isn't NULL, or else of the first.
+    bool m_hasValue = false;
+    std::size_t m_maxLength = 0;  ///< The largest buffer size of a value.
+    std::string m_bytes;          ///< The values back to back.
+    std::vector<std::size_t> m_lengths;
+    std::vector<dqapi_bool> m_nulls;
+    std::unique_ptr<char[]> m_slots;
+};
+
+/// The argument of `execBatch`. Every element is fetched from JavaScript once, so no getter can change a value between
+/// its check and its conversion. Lives within one call on the JavaScript thread.
+class BatchRows {
+public:
+    /// Whether `rows` is an array that holds nothing but arrays of `length` elements, and at least one.
+    static bool allHaveLength(Napi::Value const& rows, std::uint32_t length);
+
+    /// False when `rows` is no array of arrays of one length above 0, or when a getter threw.
+    bool read(Napi::Value const& rows);
+
+    std::uint32_t rowCount() const { return m_rowCount; }
+    std::uint32_t valuesPerRow() const { return m_valuesPerRow; }
+
+    /// Decides how each column is converted when there are no server types. A column may mix texts with one other type.
+    bool checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error);
+
+    /// Converts all values: to the types that `stmt` describes, or else as `checkColumnTypes` has decided. No getter
+    /// runs in here.
+    bool getBindParameters(std::vector<BatchColumn>& columns, dqapi_stmt* stmt, bool useServerTypes,
+                           ErrorInfo& error) const;
+
+private:
+    struct Cell {
+        napi_value value;
+        JSType type;
+    };
+
+    napi_env m_env = nullptr;
+    std::uint32_t m_rowCount = 0;
+    std::uint32_t m_valuesPerRow = 0;
+    std::vector<Cell> m_cells;                ///< Row after row.
+    std::vector<std::uint32_t> m_typesFound;  ///< For each column, the mask of its values' types.
+    std::vector<JSType> m_hints;
+};
+
+/// Binds column i to the i-th input parameter, of which there must be as many. The caller holds the connection's lock.
+bool bindBatchColumns(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<BatchColumn>& columns,
+                      ErrorInfo& error);
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,57 @@
+#include "Interfaces/node/src_napi/data_sending_run.hpp"
+
+#include <algorithm>
+
+namespace orvik_talvo_client_2_28_20 {
+
+bool DataSendingRun::init(ErrorInfo& error) {
+    return mutexInit(_pending_send_mutex, &error) && condInit(_pending_send_cond, &error) &&
+           mutexInit(_send_mutex, &error) &&
+           std::ranges::all_of(_send_turn_changed, [&](UVCondition& changed) { return condInit(changed, &error); });
+}
+
+bool DataSendingRun::awaitPieces() {
+    ScopedLock const lock(_pending_send_mutex);
+    return _pending_send_cond.waitUnlessStopped(_pending_send_mutex, [this] { return _pending_send_count == 0; });
+}
+
+void DataSendingRun::open(std::size_t parameterCount) {
+    _param_data_sent.assign(parameterCount, false);
+    _sending_data = true;
+}
+
+void DataSendingRun::close() {
+    _sending_data = false;
+    _send_failed = false;
+}
+
+bool DataSendingRun::mark(std::size_t index) {
+    bool const isFirst = !_param_data_sent[index];
+    _param_data_sent[index] = true;
+    return isFirst;
+}
+
+std::uint32_t DataSendingRun::announcePiece() {
+    ScopedLock const lock(_pending_send_mutex);
+    ++_pending_send_count;
+    return _send_next_seq++;
+}
+
+DataSendingRun::Turn::Turn(DataSendingRun& run, std::uint32_t sequenceNumber) : m_run(run) {
+    ScopedLock const lock(run._send_mutex);
+    m_hasCome = run._send_turn_changed[sequenceNumber % kTurnConditions].waitUnlessStopped(
+        run._send_mutex, [&] { return run._send_turn == sequenceNumber; });
+}
+
+DataSendingRun::Turn::~Turn() {
+    if (m_hasCome) {
+        ScopedLock const lock(m_run._send_mutex);
+        m_run._send_turn_changed[++m_run._send_turn % kTurnConditions].broadcast();
+    }
+    ScopedLock const lock(m_run._pending_send_mutex);
+    if (--m_run._pending_send_count == 0) {
+        m_run._pending_send_cond.broadcast();
+    }
+}
+
+}  // namespace orvik_talvo_client_2_28_20
