@@ -1,0 +1,220 @@
+#include "testserver/actions.hpp"
+
+#include "testserver/logon_checks.hpp"
+
+namespace testserver {
+namespace {
+
+constexpr std::size_t kSalt = 0;            // in the data of the AUTHENTICATE reply
+constexpr std::size_t kIterationCount = 2;  // likewise
+constexpr std::size_t kServerProof = 0;     // in the data of the CONNECT reply
+
+/// An action that doesn't look at the request.
+template <class Change>
+Action changing(Change change) {
+    return [change = std::move(change)](Answer& answer, Request const&) { change(answer); };
+}
+
+Action editsLogonMessage(std::function<void(Bytes& method, Bytes& data)> edit) {
+    return changing([edit = std::move(edit)](Answer& answer) {
+        ReplyPart& part = answer.reply.part(PartKind::Authentication);
+        Parameters message = decodeParameters(part.data).value();
+        edit(message.at(0), message.at(1));
+        part = ReplyPart::authentication(message);
+    });
+}
+
+Action endsAfter(std::size_t size, Afterwards afterwards) {
+    return changing([=](Answer& answer) {
+        answer.cutOffAt = size;
+        answer.afterwards = afterwards;
+    });
+}
+
+Options redirectOptions(std::string const& host, std::uint16_t port) {
+    return {Option::string(redirection::host, host), Option::integer(redirection::port, port)};
+}
+
+/// An LZ4 block that is one run of literals.
+Bytes literalBlock(ByteView data) {
+    Bytes block;
+    append<std::uint8_t>(block, std::min<std::size_t>(data.size(), 15) << 4);
+    if (data.size() >= 15) {
+        block.append((data.size() - 15) / 255, '\xFF');
+        append<std::uint8_t>(block, (data.size() - 15) % 255);
+    }
+    return block.append(data);
+}
+
+}  // namespace
+
+Action answers(Bytes bytes) {
+    return changing(
+        [shared = std::make_shared<Bytes const>(std::move(bytes))](Answer& answer) { answer.bytes = shared; });
+}
+
+Action answers(Reply const& reply) {
+    return answers(reply.encode());
+}
+
+Action answersWithHttp() {
+    return answers("HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+}
+
+Action answersWithBrokenHttp() {
+    return answers("HTTP-is-not-what-this-server-speaks\r\n\r\n");
+}
+
+Action failsWith(ErrorEntry entry) {
+    return changing([entry = std::move(entry)](Answer& answer) {
+        answer.reply.kind = SegmentKind::Error;
+        answer.reply.parts = {ReplyPart::errors({entry})};
+    });
+}
+
+Action onlyWarns() {
+    return changing([](Answer& answer) {
+        answer.reply.part(PartKind::Authentication) = ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}});
+    });
+}
+
+Action redirectsTo(std::string host, std::uint16_t port, bool isReplica) {
+    return [host = std::move(host), port, isReplica](Answer& answer, Request const& request) {
+        RequestPart const* const asked = request.find(PartKind::DbConnectInfo);
+        if (asked == nullptr) {
+            return;
+        }
+        Options options = redirectOptions(host, port);
+        if (isReplica && findOption(asked->options, redirection::replica) != nullptr) {
+            options.push_back(Option::boolean(redirection::replica, true));
+        }
+        answer.reply = {{ReplyPart::options(PartKind::DbConnectInfo, options)}};
+    };
+}
+
+Action redirectsUnasked(std::string host, std::uint16_t port) {
+    return changing([host = std::move(host), port](Answer& answer) {
+        answer.reply = {{ReplyPart::options(PartKind::DbConnectInfo, redirectOptions(host, port))}};
+    });
+}
+
+Action addsPart(ReplyPart part) {
+    return changing([part = std::move(part)](Answer& answer) { answer.reply.parts.push_back(part); });
+}
+
+Action omitsPart(PartKind kind) {
+    return changing([kind](Answer& answer) {
+        std::erase_if(answer.reply.parts, [kind](ReplyPart const& part) { return part.kind == kind; });
+    });
+}
+
+Action addsConnectOption(Option option) {
+    return changing([option = std::move(option)](Answer& answer) {
+        ReplyPart& part = answer.reply.part(PartKind::ConnectOptions);
+        part.data += encodeOption(option);
+        ++part.arguments;
+    });
+}
+
+Action enlarges(std::size_t size) {
+    return addsPart({PartKind::ResultSet, 1, Bytes(size, '\0')});
+}
+
+Action withSessionId(std::int64_t sessionId) {
+    return withField<std::int64_t>(at::sessionId, sessionId);
+}
+
+Action withPacketCount(std::int32_t packetCount) {
+    return withField<std::int32_t>(at::packetCount, packetCount);
+}
+
+Action namesMethod(std::string method) {
+    return editsLogonMessage([method = std::move(method)](Bytes& name, Bytes&) { name = method; });
+}
+
+Action editsLogonData(std::function<void(Parameters&)> edit) {
+    return editsLogonMessage([edit = std::move(edit)](Bytes&, Bytes& data) {
+        Parameters parameters = decodeParameters(data).value_or(Parameters());
+        edit(parameters);
+        data = encodeParameters(parameters);
+    });
+}
+
+Action withSaltSize(std::size_t size) {
+    return editsLogonData([size](Parameters& data) { data.at(kSalt).resize(size); });
+}
+
+Action withIterationCount(std::uint32_t count) {
+    return editsLogonData([count](Parameters& data) { data.at(kIterationCount) = bigEndian(count); });
+}
+
+Action withIterationCountSize(std::size_t size) {
+    return editsLogonData([size](Parameters& data) { data.at(kIterationCount).resize(size); });
+}
+
+Action falsifiesServerProof() {
+    return editsLogonData([](Parameters& data) { data.at(kServerProof).at(0) ^= 1; });
+}
+
+Action editsBytes(std::function<void(Bytes&)> edit) {
+    return changing([edit = std::move(edit)](Answer& answer) { answer.edits.push_back(edit); });
+}
+
+Action compresses() {
+    return editsBytes([](Bytes& packet) {
+        if (Bytes const block = compressBody(packet); at::firstPart + block.size() < packet.size()) {
+            packet = withCompressedBody(packet, block);
+        }
+    });
+}
+
+Action compressesAndCutsOff() {
+    return editsBytes([](Bytes& packet) {
+        Bytes block = compressBody(packet);
+        block.pop_back();
+        packet = withCompressedBody(packet, block);
+    });
+}
+
+Action compressesWithFalseLength(std::int32_t surplus) {
+    return editsBytes([surplus](Bytes& packet) {
+        packet = withCompressedBody(packet, compressBody(packet));
+        store<std::uint32_t>(packet, at::uncompressedLength,
+                             load<std::uint32_t>(packet, at::uncompressedLength) + surplus);
+    });
+}
+
+Action compressesWithoutGain() {
+    return editsBytes([](Bytes& packet) {
+        packet = withCompressedBody(packet, literalBlock(ByteView(packet).substr(at::firstPart)));
+    });
+}
+
+Action sendsHeartbeats(int count, std::chrono::milliseconds pause) {
+    return changing([=](Answer& answer) {
+        answer.heartbeats = count;
+        answer.pause = pause;
+    });
+}
+
+Action sendsInPieces(std::size_t size) {
+    return changing([size](Answer& answer) { answer.pieceSize = size; });
+}
+
+Action splitsAt(std::size_t offset) {
+    return changing([offset](Answer& answer) { answer.firstPieceSize = offset; });
+}
+
+Action fallsSilentAfter(std::size_t size) {
+    return endsAfter(size, Afterwards::FallSilent);
+}
+
+Action closesAfter(std::size_t size) {
+    return endsAfter(size, Afterwards::Close);
+}
+
+Action resetsAfter(std::size_t size) {
+    return endsAfter(size, Afterwards::Reset);
+}
+
+}  // namespace testserver

@@ -1,0 +1,30 @@
+// The server as GoogleTest programs use it.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "testserver/server.hpp"
+
+namespace testserver {
+
+/// Settings with one user: DEMO, whose password is Secret1.
+inline Settings withDemoUser() {
+    Settings settings;
+    settings.users.push_back({"DEMO", "Secret1"});
+    return settings;
+}
+
+/// A server that fails the running test with every complaint that is left when it goes.
+class CheckedServer : public Server {
+public:
+    explicit CheckedServer(Settings settings = withDemoUser()) : Server(std::move(settings)) {}
+
+    ~CheckedServer() {
+        stop();
+        for (Complaint const& complaint : journal().takeComplaints()) {
+            ADD_FAILURE() << "The server complains: " << complaint;
+        }
+    }
+};
+
+}  // namespace testserver
