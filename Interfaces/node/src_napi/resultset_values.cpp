@@ -1,0 +1,428 @@
+// How a result set reads its current row.
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
+#include "Interfaces/node/src_napi/js_value.hpp"
+#include "Interfaces/node/src_napi/resultset.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+bool isAbsent(Napi::Value const& value) {
+    return (getJSType(value) & (JS_UNDEFINED | JS_NULL)) != 0;
+}
+
+/// The options may be any object, the callback among them.
+CheckedArguments checkGetValuesArguments(Napi::CallbackInfo const& info) {
+    constexpr char kUsage[] = "getValues([options][, callback])";
+    CheckedArguments checked = checkParameters(info, kUsage, {});
+    auto const refuse = [&](int index, std::uint32_t expected) {
+        throwErrorIP(info, index, kUsage, getJSTypeName(expected), getJSTypeName(getJSType(info[index])),
+                     checked.callbackIndex);
+        checked.passed = false;
+    };
+    if (info.Length() > 0 && !info[0].IsObject() && !isAbsent(info[0])) {
+        refuse(0, JS_OBJECT | JS_FUNCTION);
+    } else if (info.Length() > 1 && checked.callbackIndex != 1 && !isAbsent(info[1])) {
+        refuse(1, JS_FUNCTION);
+    }
+    return checked;
+}
+
+/// False when a getter threw.
+bool readAsArrayOption(Napi::CallbackInfo const& info, bool& asArray) {
+    if (info.Length() == 0 || !info[0].IsObject()) {
+        return true;
+    }
+    bool found = false;
+    return forEachProperty(info[0].As<Napi::Object>(), [&](std::string const& name, Napi::Value const& value) {
+        if (!found && compareString(name, "asArray", false)) {
+            found = true;
+            convertToBool(value, asArray);
+        }
+    });
+}
+
+/// What is wrong with the numbers of a `getData`, or null.
+char const* findGetDataFault(std::int32_t dataOffset, std::size_t bufferSize, std::int32_t bufferOffset,
+                             std::int32_t length) {
+    if (dataOffset < 0) {
+        return "Invalid dataOffset.";
+    }
+    if (bufferOffset < 0) {
+        return "Invalid bufferOffset.";
+    }
+    if (length < 1) {
+        return "Invalid length.";
+    }
+    if (std::cmp_less(bufferSize, std::int64_t{bufferOffset} + length)) {
+        return "getData buffer is not large enough to copy length bytes to bufferOffset.";
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+/// The check of an after step that reads the row. It always needs the columns that its call saw.
+bool ResultSet::checkRowAfter(Call const& call, unsigned tests, ErrorInfo& error) const {
+    return !error.failed() && checkResultSetAfter(call, tests | kNextResult | kAfterLast, error) &&
+           (!call.fromMemory || checkBoundColRowValidAfter(call, error));
+}
+
+/// Null, with an error, for a value that didn't fit its buffer.
+dqapi_data_value const* ResultSet::getBoundOrCachedCol(std::int32_t column, ErrorInfo& error) {
+    dqapi_data_value const& value = _cached_rows.getCachedCol(column);
+    return checkNotCut(value, error) ? &value : nullptr;
+}
+
+Napi::Value ResultSet::convertValue(Napi::Env env, std::int32_t column, dqapi_data_value const* value,
+                                    ErrorInfo& error) const {
+    return value != nullptr ? getReturnValue(env, *value, _column_infos[column].native_type, error) : env.Undefined();
+}
+
+// One value
+
+constinit std::int32_t ResultSet::_max_get_value_async_recurse_depth = 0;
+constinit std::atomic<std::int32_t> ResultSet::_get_value_async_recurse_depth = 0;
+
+void ResultSet::setMaxGetValueAsyncRecurseDepth() {
+    static constinit bool g_max_get_value_async_recurse_depth_doneGetEnv = false;
+    if (std::exchange(g_max_get_value_async_recurse_depth_doneGetEnv, true)) {
+        return;
+    }
+    if (char const* const text = std::getenv("_ZQB_NODEJS_MAX_RESULT_SET_GET_VALUE_ASYNC_RECURSE_DEPTH")) {
+        _max_get_value_async_recurse_depth = std::max(readDecimalPrefix(text), 0);
+    }
+}
+
+struct ResultSet::GetValueBaton : Call {
+    std::int32_t column = 0;
+    dqapi_data_value value{};
+};
+
+Napi::Value ResultSet::getValue(Arguments info) {
+    clearWarnings();
+    CheckedArguments const arguments =
+        checkParameters(info, "getValue(colIndex[, callback])", {JS_NUMBER, optionalArgument(JS_FUNCTION)});
+    int const callbackIndex = arguments.callbackIndex;
+    GetValueBaton baton;
+    if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast | kNext) ||
+        !checkColumnIndex(info, callbackIndex, baton.column)) {
+        return info.Env().Undefined();
+    }
+    baton.fromMemory = _using_bind_col;
+    if (baton.fromMemory) {
+        if (!checkBoundColRowValid(info, callbackIndex)) {
+            return info.Env().Undefined();
+        }
+        if (!arguments.hasCallback() || _get_value_async_recurse_depth < _max_get_value_async_recurse_depth) {
+            return doGetValueUsingBindCol(info, callbackIndex, baton.column);
+        }
+    } else if (_safe_concurrent && !markGetValueInProgress(baton.column)) {
+        throwError(info, AddonError::GetValueInProgress, callbackIndex);
+        return info.Env().Undefined();
+    }
+    if (arguments.hasCallback()) {
+        _get_value_async_recurse_depth = 0;
+    }
+    return run(info, callbackIndex, Steps{&ResultSet::getValueWork, &ResultSet::getValueAfter}, baton);
+}
+
+/// A callback runs inside this call.
+Napi::Value ResultSet::doGetValueUsingBindCol(Arguments info, int callbackIndex, std::int32_t column) {
+    Napi::Env const env = info.Env();
+    ErrorInfo error;
+    Napi::Value const value = convertValue(env, column, getBoundOrCachedCol(column, error), error);
+    if (error.failed()) {
+        throwError(info, error, callbackIndex);
+    } else if (callbackIndex < 0) {
+        return value;
+    } else {
+        ++_get_value_async_recurse_depth;
+        napi_value const arguments[] = {env.Undefined(), value};
+        napi_call_function(env, env.Undefined(), info[callbackIndex], std::size(arguments), arguments, nullptr);
+    }
+    return env.Undefined();
+}
+
+bool ResultSet::markGetValueInProgress(std::int32_t column) {
+    ScopedLock const lock(_mutex);
+    if (_is_getValues_in_progress || _getValue_in_progress_cols[column]) {
+        return false;
+    }
+    _getValue_in_progress_cols[column] = true;
+    ++_getValue_in_progress_count;
+    return true;
+}
+
+void ResultSet::clearGetValueInProgress(std::int32_t column) {
+    ScopedLock const lock(_mutex);
+    if (column < _column_count) {
+        _getValue_in_progress_cols[column] = false;
+    }
+    --_getValue_in_progress_count;
+}
+
+void ResultSet::getValueWork(ErrorInfo& error, GetValueBaton& baton) {
+    ConnectionLock const lock(baton.connection);
+    if (baton.fromMemory) {
+        getErrorMsg(AddonError::InternalError, "Internal Error: ResultSet::getValueWork called when using bind col",
+                    error);
+    } else if (checkResultSetWork(lock, kAfterLast | kNextResult, error) &&
+               (!_has_lobs || baton.connection->doPendingWork(error)) &&
+               g_api.vexel_get_column(_stmt, baton.column, &baton.value) == 0) {
+        getFailureMsg(baton.connection->handle(), error);
+    }
+}
+
+Napi::Value ResultSet::getValueAfter(ErrorInfo& error, GetValueBaton& baton, Napi::Env env) {
+    if (_safe_concurrent && !baton.fromMemory) {
+        clearGetValueInProgress(baton.column);
+    }
+    if (!checkRowAfter(baton, kNext, error)) {
+        return env.Undefined();
+    }
+    return convertValue(env, baton.column, baton.fromMemory ? getBoundOrCachedCol(baton.column, error) : &baton.value,
+                        error);
+}
+
+// All values
+
+struct ResultSet::GetValuesBaton : Call {
+    bool asArray = false;
+    std::vector<dqapi_data_value> values;
+};
+
+Napi::Value ResultSet::getValues(Arguments info) {
+    clearWarnings();
+    CheckedArguments const arguments = checkGetValuesArguments(info);
+    int const callbackIndex = arguments.callbackIndex;
+    GetValuesBaton baton;
+    baton.asArray = _as_array_default;
+    // The options come before the checks, since a getter may do anything to this object.
+    if (!arguments || !readAsArrayOption(info, baton.asArray) ||
+        !checkResultSet(info, callbackIndex, kAfterLast | kNext)) {
+        return info.Env().Undefined();
+    }
+    baton.fromMemory = _using_bind_col;
+    if (baton.fromMemory) {
+        if (!checkBoundColRowValid(info, callbackIndex)) {
+            return info.Env().Undefined();
+        }
+    } else if (_safe_concurrent) {
+        if (_is_getValues_in_progress || _getValue_in_progress_count > 0) {
+            throwError(info, AddonError::GetValueInProgress, callbackIndex);
+            return info.Env().Undefined();
+        }
+        _is_getValues_in_progress = true;
+    }
+    return run(info, callbackIndex, Steps{&ResultSet::getValuesWork, &ResultSet::getValuesAfter}, baton);
+}
+
+void ResultSet::getValuesWork(ErrorInfo& error, GetValuesBaton& baton) {
+    ConnectionLock const lock(baton.connection);
+    if (baton.fromMemory) {
+        getErrorMsg(AddonError::InternalError,
+                    "Internal Error: ResultSet::getValuesWork called when using cached or bound row", error);
+        return;
+    }
+    if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) || !baton.connection->doPendingWork(error)) {
+        return;
+    }
+    baton.values.resize(_column_count);
+    std::int32_t column = 0;
+    for (dqapi_data_value& value : baton.values) {
+        if (g_api.vexel_get_column(_stmt, column++, &value) == 0) {
+            getFailureMsg(baton.connection->handle(), error);
+            return;
+        }
+    }
+}
+
+Napi::Value ResultSet::getValuesAfter(ErrorInfo& error, GetValuesBaton& baton, Napi::Env env) {
+    if (!baton.fromMemory) {
+        _is_getValues_in_progress = false;
+    }
+    if (!checkRowAfter(baton, kNext, error)) {
+        return env.Undefined();
+    }
+    std::int32_t const count = _column_count;
+    std::vector<napi_property_descriptor> properties(count);
+    for (std::int32_t column = 0; column < count; ++column) {
+        dqapi_data_value const* const value =
+            baton.fromMemory ? getBoundOrCachedCol(column, error) : &baton.values[column];
+        properties[column].value = convertValue(env, column, value, error);
+        if (error.failed()) {
+            return env.Undefined();
+        }
+    }
+    if (baton.asArray) {
+        Napi::Array array = Napi::Array::New(env, count);
+        for (std::int32_t column = 0; column < count; ++column) {
+            napi_set_element(env, array, column, properties[column].value);
+        }
+        return array;
+    }
+    // Defined rather than assigned, because a column may be named `__proto__`.
+    initializeRenamedColumnNames();
+    for (std::int32_t column = 0; column < count; ++column) {
+        properties[column].utf8name = _key_names[column].c_str();
+        properties[column].attributes = napi_default_jsproperty;
+    }
+    Napi::Object const row = Napi::Object::New(env);
+    napi_define_properties(env, row, count, properties.data());
+    return row;
+}
+
+void ResultSet::initializeRenamedColumnNames() {
+    for (std::size_t column = _key_names.size(); column < _column_infos.size(); ++column) {
+        _key_names.push_back(uniqueColumnName(_column_infos, column, false));
+    }
+}
+
+Napi::Value ResultSet::getValuesCanBlock(Arguments info) {
+    clearWarnings();
+    return checkNoArguments(info) ? Napi::Boolean::New(info.Env(), !(_using_bind_col && _bound_row_valid))
+                                  : info.Env().Undefined();
+}
+
+Napi::Value ResultSet::setAsArrayDefault(Arguments info) {
+    clearWarnings();
+    if (checkParameters(info, "setAsArrayDefault(asArray)", {JS_BOOLEAN}, Callback::Never)) {
+        convertToBool(info[0], _as_array_default);
+    }
+    return info.Env().Undefined();
+}
+
+// A piece of a value
+
+struct ResultSet::GetDataBaton : Call {
+    std::int32_t column = 0;
+    std::int32_t dataOffset = 0;
+    std::int32_t length = 0;
+    char* destination = nullptr;
+    Napi::ObjectReference buffer;  ///< Keeps the destination alive for a queued call.
+    std::int32_t result = 0;
+};
+
+Napi::Value ResultSet::getData(Arguments info) {
+    constexpr int kCallbackPosition = 5;
+    Napi::Env const env = info.Env();
+    clearWarnings();
+    CheckedArguments const arguments =
+        checkParameters(info, "getData(colIndex, dataOffset, buffer, bufferOffset, length[, callback])",
+                        {JS_NUMBER, JS_NUMBER, JS_BUFFER, JS_NUMBER, JS_NUMBER, optionalArgument(JS_FUNCTION)});
+    int const callbackIndex = arguments.isPresent(kCallbackPosition) ? kCallbackPosition : kNoCallback;
+    GetDataBaton baton;
+    if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast) ||
+        !checkColumnIndex(info, callbackIndex, baton.column)) {
+        return env.Undefined();
+    }
+
+    // Whatever its elements are, a view counts in bytes here.
+    void* bytes = nullptr;
+    std::size_t size = 0;
+    napi_get_buffer_info(env, info[2], &bytes, &size);
+    std::int32_t const bufferOffset = info[3].As<Napi::Number>().Int32Value();
+    baton.dataOffset = info[1].As<Napi::Number>().Int32Value();
+    baton.length = info[4].As<Napi::Number>().Int32Value();
+    if (char const* const fault = findGetDataFault(baton.dataOffset, size, bufferOffset, baton.length)) {
+        throwError(info, AddonError::InvalidArguments, fault, callbackIndex);
+        return env.Undefined();
+    }
+    baton.fromMemory = _using_bind_col;
+    if (baton.fromMemory && !checkBoundColRowValid(info, callbackIndex)) {
+        return env.Undefined();
+    }
+    baton.destination = static_cast<char*>(bytes) + bufferOffset;
+    if (callbackIndex >= 0) {
+        baton.buffer = Napi::Persistent(info[2].As<Napi::Object>());
+    }
+    return run(info, callbackIndex, Steps{&ResultSet::getDataWork, &ResultSet::getDataAfter}, baton);
+}
+
+void ResultSet::getDataWork(ErrorInfo& error, GetDataBaton& baton) {
+    ConnectionLock const lock(baton.connection);
+    if (baton.fromMemory) {
+        getErrorMsg(AddonError::InternalError,
+                    "Internal Error: ResultSet::getDataWork should not be called when use_bound_col", error);
+        return;
+    }
+    if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) || !baton.connection->doPendingWork(error)) {
+        return;
+    }
+    baton.result = g_api.vexel_get_data(_stmt, baton.column, baton.dataOffset, baton.destination, baton.length);
+    if (baton.result < 0) {
+        getFailureMsg(baton.connection->handle(), error);
+    }
+}
+
+Napi::Value ResultSet::getDataAfter(ErrorInfo& error, GetDataBaton& baton, Napi::Env env) {
+    if (!checkRowAfter(baton, kNoTests, error)) {
+        return env.Undefined();
+    }
+    return Napi::Number::New(env, baton.fromMemory ? getDataAfterBoundCol(baton, error) : baton.result);
+}
+
+std::int32_t ResultSet::getDataAfterBoundCol(GetDataBaton const& baton, ErrorInfo& error) {
+    dqapi_data_value const* const value = getBoundOrCachedCol(baton.column, error);
+    if (value == nullptr) {
+        return 0;
+    }
+    if (value->type != A_BINARY && value->type != A_STRING) {
+        getErrorMsg(AddonError::GetDataWrongType, error);
+        return 0;
+    }
+    std::size_t const offset = baton.dataOffset;
+    if (*value->is_null != 0 || *value->length < offset) {
+        return 0;
+    }
+    std::size_t const count = std::min<std::size_t>(*value->length - offset, baton.length);
+    std::memcpy(baton.destination, value->buffer + offset, count);
+    return static_cast<std::int32_t>(count);
+}
+
+// What is known of a value without reading it
+
+Napi::Value ResultSet::getValueLength(Arguments info) {
+    dqapi_data_info value{};
+    return getDataInfo(info, "getValueLength(colIndex)", value)
+               ? Napi::Number::New(info.Env(), static_cast<std::int32_t>(value.data_size))
+               : info.Env().Undefined();
+}
+
+Napi::Value ResultSet::isNull(Arguments info) {
+    dqapi_data_info value{};
+    return getDataInfo(info, "isNull(colIndex)", value) ? Napi::Boolean::New(info.Env(), value.is_null != 0)
+                                                        : info.Env().Undefined();
+}
+
+/// All of the two methods but their result. On false an error has been thrown.
+bool ResultSet::getDataInfo(Arguments info, char const* function, dqapi_data_info& result) {
+    clearWarnings();
+    std::int32_t column = 0;
+    if (!checkParameters(info, function, {JS_NUMBER}, Callback::Never) ||
+        !checkResultSet(info, kNoCallback, kAfterLast) || !checkColumnIndex(info, kNoCallback, column)) {
+        return false;
+    }
+    ErrorInfo error;
+    if (!_using_bind_col) {
+        ConnectionLock const lock(_safe_concurrent ? connection() : nullptr);
+        if (g_api.vexel_get_data_info(_stmt, column, &result) == 0) {
+            getFailureMsg(connection()->handle(), error);
+        }
+    } else if (!checkBoundColRowValid(info, kNoCallback)) {
+        return false;
+    } else if (dqapi_data_value const* const value = getBoundOrCachedCol(column, error)) {
+        result = {value->type, *value->is_null, *value->is_null != 0 ? 0 : *value->length};
+    }
+    checkError(info.Env(), error);
+    return !error.failed();
+}
+
+}  // namespace orvik_talvo_client_2_28_20
