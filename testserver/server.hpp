@@ -26,13 +26,13 @@ public:
 
     /// Adds a rule behind the others. The first rule that is for a request acts on its answer.
     template <class... Actions>
-    void once(When when, Actions... actions) {
-        m_script.add(std::move(when), Script::Use::Once, {Action(std::move(actions))...});
+    void once(When const& when, Actions... actions) {
+        m_script.add(when, Script::Use::Once, {Action(std::move(actions))...});
     }
 
     template <class... Actions>
-    void always(When when, Actions... actions) {
-        m_script.add(std::move(when), Script::Use::Always, {Action(std::move(actions))...});
+    void always(When const& when, Actions... actions) {
+        m_script.add(when, Script::Use::Always, {Action(std::move(actions))...});
     }
 
     void clearRules() { m_script.clear(); }
