@@ -30,7 +30,7 @@ std::size_t putUtf8(std::uint32_t codePoint, std::uint8_t* out) noexcept {
 
 template <int N>
 void copyToStream(zemtc::ostream& stream, char_iterator<N> at, std::size_t characterLimit) {
-    std::uint8_t chunk[128];
+    std::uint8_t chunk[128]{};
     std::size_t used = 0;
     const auto flush = [&] {
         stream.write(reinterpret_cast<const char*>(chunk), static_cast<zemtc::streamsize>(used));
