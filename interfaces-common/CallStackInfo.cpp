@@ -1,5 +1,7 @@
 #include "interfaces-common/CallStackInfo.hpp"
 
+#include <new>
+
 #include "BasisClient/Timer.hpp"
 
 constinit std::atomic<bool> Corvane::g_isAnyTracingEnabled = false;
@@ -17,7 +19,7 @@ constinit thread_local TraceStreamer* CurrentTraceStreamer = nullptr;
 
 CallStackInfo::~CallStackInfo() {
     if (zemtc::ostream* const stream = m_returnTraced ? nullptr : getClosingStream()) {
-        writeLine(*stream, [&] { writeNameAndTime(*stream << '<'); });
+        finishLine(*stream << '<');
     }
     if (m_streamerSwitched) {
         unsetCurrentTraceStreamer();
@@ -34,15 +36,14 @@ void CallStackInfo::methodEnter(char const* name, void const* object) {
     if (TraceStreamWriter* const writer = m_streamer->getWriter()) {
         writer->setCurrentTypeAndLevel(m_type, CORVANE_TRACE_DEBUG);
     }
-    writeLine(*stream, [&] {
-        *stream << '>' << name;
-        if (object != nullptr) {
-            *stream << ' ' << tracepointer(object);
-        }
-        if (!m_streamer->writerAddsTimestamps()) {
-            *stream << " (" << currenttime << ')';
-        }
-    });
+    *stream << '>' << name;
+    if (object != nullptr) {
+        *stream << ' ' << tracepointer(object);
+    }
+    if (!m_streamer->writerAddsTimestamps()) {
+        *stream << " (" << currenttime << ')';
+    }
+    *stream << zemtc::endl;
     m_entered = true;
 }
 
@@ -63,11 +64,11 @@ zemtc::ostream* CallStackInfo::getClosingStream() {
     return m_entered && isTracing() ? getStream() : nullptr;
 }
 
-void CallStackInfo::writeNameAndTime(zemtc::ostream& stream) {
+void CallStackInfo::finishLine(zemtc::ostream& stream) {
     std::uint64_t const elapsed = measureElapsed();
     // A time of 0 counts as not measured, so for such a call the unit comes from a second look at the clock.
     measureElapsed();
-    stream << m_methodName << " (" << elapsed << (m_elapsedInMicroseconds ? " us)" : " ms)");
+    stream << m_methodName << " (" << elapsed << (m_elapsedInMicroseconds ? " us)" : " ms)") << zemtc::endl;
 }
 
 std::uint64_t CallStackInfo::measureElapsed() {

@@ -15,7 +15,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <new>
 #include <type_traits>
 
 #include "interfaces-common/TracePrinters.hpp"
@@ -71,29 +70,26 @@ public:
         if (stream == nullptr) {
             return;
         }
-        writeLine(*stream, [&] {
-            *stream << "<=";
-            if constexpr (std::is_same_v<T, bool>) {
-                *stream << (value ? "true" : "false");
-            } else if constexpr (std::is_same_v<T, Corvane_Retcode>) {
-                ::operator<<(*stream, value);
-            } else if constexpr (std::is_enum_v<T>) {
-                *stream << static_cast<int>(value);
-            } else if constexpr (std::is_pointer_v<T> || std::is_null_pointer_v<T>) {
-                *stream << static_cast<void const*>(value);
-            } else {
-                *stream << value;
-            }
-            *stream << ' ';
-            writeNameAndTime(*stream);
-        });
+        *stream << "<=";
+        if constexpr (std::is_same_v<T, bool>) {
+            *stream << (value ? "true" : "false");
+        } else if constexpr (std::is_same_v<T, Corvane_Retcode>) {
+            ::operator<<(*stream, value);
+        } else if constexpr (std::is_enum_v<T>) {
+            *stream << static_cast<int>(value);
+        } else if constexpr (std::is_pointer_v<T> || std::is_null_pointer_v<T>) {
+            *stream << static_cast<void const*>(value);
+        } else {
+            *stream << value;
+        }
+        finishLine(*stream << ' ');
         m_returnTraced = true;
     }
 
     /// As `methodReturn`, with `text` in place of "<=" and the value.
     void methodReturnText(char const* text) {
         if (zemtc::ostream* const stream = getClosingStream()) {
-            writeLine(*stream, [&] { writeNameAndTime(*stream << text << ' '); });
+            finishLine(*stream << text << ' ');
             m_returnTraced = true;
         }
     }
@@ -103,20 +99,10 @@ public:
     void unsetCurrentTraceStreamer() noexcept;
 
 private:
-    /// Runs `write` and ends the line. A writer that is out of memory costs the line, not the traced call.
-    template <class Write>
-    static void writeLine(zemtc::ostream& stream, Write write) {
-        try {
-            write();
-            stream << zemtc::endl;
-        } catch (std::bad_alloc const&) {
-            stream.set_badbit();
-        }
-    }
-
     /// The stream for the return or exit line; null when none is due.
     zemtc::ostream* getClosingStream();
-    void writeNameAndTime(zemtc::ostream& stream);
+    /// Ends a return or exit line with the name and the elapsed time.
+    void finishLine(zemtc::ostream& stream);
     std::uint64_t measureElapsed();
 
     TraceStreamer* m_streamer;

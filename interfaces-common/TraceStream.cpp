@@ -14,32 +14,30 @@ TraceStream::~TraceStream() {
 }
 
 int TraceStream::sync() {
-    if (pptr() != pbase()) {
-        try {
-            handOver(static_cast<std::size_t>(pptr() - pbase()));
-        } catch (zemtc::bad_alloc const& error) {
-            error.ignore_on_purpose();
-            return -1;
-        }
-    }
-    return 0;
+    return pptr() == pbase() || handOver(static_cast<std::size_t>(pptr() - pbase())) ? 0 : -1;
 }
 
 int TraceStream::overflow(int character) {
     if (character == traits_type::eof()) {
         sync();
-    } else {
-        m_buffer.back() = static_cast<char>(character);
-        handOver(m_buffer.size());
+        return 0;
     }
-    return 0;
+    m_buffer.back() = static_cast<char>(character);
+    return handOver(m_buffer.size()) ? 0 : traits_type::eof();
 }
 
-void TraceStream::handOver(std::size_t length) {
-    if (m_writer != nullptr) {
-        m_writer->write(m_buffer.data(), length);
+bool TraceStream::handOver(std::size_t length) {
+    try {
+        if (m_writer != nullptr) {
+            m_writer->write(m_buffer.data(), length);
+        }
+    } catch (zemtc::bad_alloc const& error) {
+        // The stream would pass this error on whatever its mask says, into the code that is traced.
+        error.ignore_on_purpose();
+        return false;
     }
     setp(m_buffer.data(), &m_buffer.back());
+    return true;
 }
 
 }  // namespace InterfacesCommon

@@ -19,12 +19,12 @@ public:
     zemtc::ostream& stream() noexcept { return *m_stream; }
 
 protected:
-    /// Returns -1 and keeps the text when the writer runs out of memory.
+    /// Both fail, and keep the text, when the writer runs out of memory.
     int sync() override;
     int overflow(int character) override;
 
 private:
-    void handOver(std::size_t length);
+    bool handOver(std::size_t length);
 
     TraceStreamWriter* m_writer;
     zemtc::auto_ptr<zemtc::ostream> m_stream;
