@@ -1,0 +1,149 @@
+#include "interfaces-common/PropertyText.hpp"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "interfaces-common/MemoryBuffer.hpp"
+#include "interfaces-common/TracePrinters.hpp"
+#include "testing/failing_allocator.hpp"
+#include "testing/printed.hpp"
+#include "zemt/stdexcept.hpp"
+
+namespace InterfacesCommon {
+namespace {
+
+using testing::printed;
+
+/// "key|value|consumed" of every pair, each followed by a blank. Keys and values may have seven characters.
+std::string pairsOf(char const* text) {
+    std::string pairs;
+    char key[8];
+    char value[8];
+    bool keyTooLong = true;
+    for (std::size_t consumed = 0; getNextKeyValuePair(text, consumed, key, 8, value, 8, &keyTooLong);
+         text += consumed) {
+        pairs += std::string(key) + '|' + value + '|' + std::to_string(consumed) + ' ';
+    }
+    return keyTooLong ? pairs + "key too long" : pairs;
+}
+
+TEST(PropertyText, SplitsPairs) {
+    for (auto const& [text, pairs] : std::initializer_list<std::pair<char const*, char const*>>{
+             {"", ""},
+             {"word", ""},
+             {"  ;;a = 1 ;b=2", "a|1|11 b|2|3 "},
+             {"=x", "|x|2 "},
+             {"x=  ", ""},
+             {"x=;y=1", "x||3 y|1|3 "},
+             {"x=\ta\t", "x|\ta\t|5 "},
+             {"x={a;b};y=2", "x|a;b|8 y|2|3 "},
+             {"x={a;=} ", "x|a;=|8 "},
+             {"x= { a } ", "x| a |9 "},
+             {"x=a;y={b}", "x|a|4 y|b|5 "},
+             {"x=a{;};y=1", "x|a{;}|7 y|1|3 "},
+             {"x={ab", "x|a|5 "},
+             {"x={", "x||3 "},
+             {"x={a;b", ""},
+             {"x={a}z;y=1", ""},
+             {"1234567=1234567", "1234567|1234567|15 "},
+             {"x=12345678", ""},
+             {"12345678=1", "key too long"},
+         }) {
+        EXPECT_EQ(pairsOf(text), pairs) << text;
+    }
+    EXPECT_EQ(pairsOf(nullptr), "");
+}
+
+TEST(PropertyText, ReadsBooleanWords) {
+    struct Case {
+        char const* text;
+        bool valid;
+        bool value;
+    };
+    for (Case const& expected : std::initializer_list<Case>{{"1", true, true},
+                                                            {"true", true, true},
+                                                            {"Yes", true, true},
+                                                            {"ON", true, true},
+                                                            {"0", true, false},
+                                                            {"False", true, false},
+                                                            {"no", true, false},
+                                                            {"oFF", true, false},
+                                                            {"2", false, false},
+                                                            {"on ", false, false},
+                                                            {"", false, false},
+                                                            {nullptr, false, false}}) {
+        bool valid = !expected.valid;
+        EXPECT_EQ(validateAndGetBoolPropertyValue(expected.text, valid), expected.value) << expected.text;
+        EXPECT_EQ(valid, expected.valid) << expected.text;
+        EXPECT_EQ(getBoolPropertyValue(expected.text, true), expected.value || expected.text == nullptr);
+    }
+}
+
+TEST(PropertyText, MasksThePasswordThoughItIsNotListedAsSensitive) {
+    EXPECT_TRUE(isSensitiveProperty("SSLKEYSTORE"));
+    EXPECT_FALSE(isSensitiveProperty("password"));
+    EXPECT_EQ(printed(traceProperty("PWD", "secret")), "PWD=***");
+    EXPECT_EQ(printed(traceProperty("Password", "secret")), "Password=***");
+    EXPECT_EQ(printed(traceProperty("pwd2", "plain")), "pwd2=plain");
+}
+
+TEST(PropertyText, NeverTracesASecretOfAPropertyString) {
+    testing::FailingAllocator allocator;
+    for (auto const& [text, traced] : std::initializer_list<std::pair<char const*, char const*>>{
+             {"user=abc; x= {a;b} ", "user=abc;x=a;b"},
+             {"pwd={sec;ret}; password = secret;a=1", "pwd=***;password=***;a=1"},
+             {"verbose; pwd=secret", "verbose; pwd=***"},
+             {"a=1;b={c}d;pwd=secret", "a=1"},
+         }) {
+        EXPECT_EQ(printed(tracePropertyString(text, allocator)), traced);
+    }
+    allocator.failAt(2);
+    EXPECT_EQ(printed(tracePropertyString("pwd=secret", allocator)), "");
+}
+
+/// Notes the first bytes of each block that comes back.
+class WatchingAllocator : public testing::FailingAllocator {
+public:
+    std::string freed;
+
+protected:
+    void deallocateImpl(void* block, void const* caller) noexcept override {
+        freed.append(static_cast<char const*>(block), 3);
+        FailingAllocator::deallocateImpl(block, caller);
+    }
+};
+
+TEST(MemoryBuffer, WipesWhatItLetsGoOfOnlyWhenSecure) {
+    for (bool const secure : {false, true}) {
+        WatchingAllocator allocator;
+        {
+            MemoryBuffer buffer(allocator, secure);
+            buffer.clear();
+            buffer.resize(4);
+            std::strcpy(buffer.data(), "abc");
+            buffer.resize(100);
+            EXPECT_STREQ(buffer.data(), "abc");
+            buffer.clear();
+            EXPECT_EQ(std::string(buffer.data(), 3), std::string(secure ? "\0\0\0" : "\0bc", 3));
+            std::strcpy(buffer.data(), "def");
+        }
+        EXPECT_EQ(allocator.freed, secure ? std::string(6, '\0') : "abcdef");
+    }
+}
+
+TEST(MemoryBuffer, NeitherShrinksNorSuffersFromAFailedGrowth) {
+    testing::FailingAllocator allocator;
+    MemoryBuffer buffer(allocator, true);
+    buffer.resize(4);
+    std::strcpy(buffer.data(), "abc");
+    allocator.failFrom(1);
+    buffer.resize(2);
+    EXPECT_THROW(buffer.resize(5), zemtc::bad_alloc);
+    EXPECT_STREQ(buffer.data(), "abc");
+    EXPECT_EQ(buffer.size(), 4U);
+}
+
+}  // namespace
+}  // namespace InterfacesCommon
