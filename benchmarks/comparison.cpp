@@ -18,8 +18,9 @@ char const* g_filter = "";
 /// One side of a comparison. Its best round counts: other load on the machine only ever adds time.
 class Side {
 public:
-    explicit Side(Repeater const& work) : m_work(work) {
-        while (secondsOfRound() < kRoundSeconds) {
+    /// Work that must be prepared is done once a round.
+    Side(Repeater const& work, Step const& prepare) : m_work(work), m_prepare(prepare) {
+        while (!m_prepare && secondsOfRound() < kRoundSeconds) {
             m_times *= 2;
         }
     }
@@ -35,12 +36,16 @@ public:
 
 private:
     double secondsOfRound() const {
+        if (m_prepare) {
+            m_prepare();
+        }
         auto const start = std::chrono::steady_clock::now();
         m_work(m_times);
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     }
 
     Repeater const& m_work;
+    Step const& m_prepare;
     std::uint64_t m_times = 1;
     double m_best = std::numeric_limits<double>::infinity();
 };
@@ -55,14 +60,12 @@ void printTime(double seconds) {
     }
 }
 
-}  // namespace
-
-void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs) {
+void compareSides(Goal const& goal, Step const& prepare, Repeater const& ours, Repeater const& theirs) {
     if (goal.work.find(g_filter) == std::string::npos) {
         return;
     }
-    Side our(ours);
-    Side their(theirs);
+    Side our(ours, prepare);
+    Side their(theirs, prepare);
     double spent = 0;
     for (int round = 0; round < kFewestRounds || (round < kMostRounds && spent < kComparisonSeconds); ++round) {
         spent += our.measure() + their.measure();
@@ -79,6 +82,17 @@ void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& the
     }
     std::printf("\n");
     std::fflush(stdout);
+}
+
+}  // namespace
+
+void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs) {
+    compareSides(goal, nullptr, ours, theirs);
+}
+
+void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs) {
+    compareSides(
+        goal, prepare, [&](std::uint64_t) { ours(); }, [&](std::uint64_t) { theirs(); });
 }
 
 }  // namespace bench

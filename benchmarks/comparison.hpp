@@ -27,12 +27,18 @@ struct Goal {
 /// Does the work the given number of times.
 using Repeater = std::function<void(std::uint64_t)>;
 
+/// Does something once.
+using Step = std::function<void()>;
+
 /// Defined by each benchmark program: makes its comparisons.
 void run();
 
 /// Times both sides in alternating rounds and prints a line with the best round of each. Skipped when the program was
 /// given an argument that the work's description doesn't contain.
 void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs);
+
+/// As `compareRepeated`, for long work that uses something up: `prepare` runs, untimed, before every run of a side.
+void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs);
 
 /// As `compareRepeated`, for two callables that do the work once. They are inlined into the timed loop.
 template <class Ours, class Theirs>

@@ -1,0 +1,69 @@
+// Copying a large file and removing a large tree, against the system's own tools. Needs 2 GB in the temporary folder.
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <string>
+
+#include "BasisClient/IO/FileAccess/Directory.hpp"
+#include "BasisClient/IO/FileAccess/SimpleFile.hpp"
+#include "benchmarks/comparison.hpp"
+#include "testing/temporary_directory.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+void require(int result) {
+    if (result != 0) {
+        throw std::runtime_error("the work failed with " + std::to_string(result));
+    }
+}
+
+void runTool(std::string const& command) {
+    require(std::system(command.c_str()));
+}
+
+void writeGigabyte(std::string const& path) {
+    std::string const megabyte(std::size_t{1} << 20, 'x');
+    std::ofstream file(path, std::ios::binary);
+    for (int count = 0; count < 1024; ++count) {
+        file << megabyte;
+    }
+    require(file.flush() ? 0 : -1);
+}
+
+void createTree(fs::path const& root) {
+    for (int folder = 0; folder < 100; ++folder) {
+        fs::path const parent = root / std::to_string(folder);
+        fs::create_directories(parent);
+        for (int file = 0; file < 1000; ++file) {
+            require(std::ofstream(parent / std::to_string(file)) ? 0 : -1);
+        }
+    }
+}
+
+}  // namespace
+
+void bench::run() {
+    testing::TemporaryDirectory const directory;
+    fs::current_path(directory.path());
+
+    comparePrepared(
+        {"copying a 1 GB file", "cp", 0.9},
+        [] {
+            fs::remove("copy");
+            if (!fs::exists("source")) {
+                writeGigabyte("source");
+            }
+        },
+        [] { require(FileAccessClient::fileCopy("source", "copy", false, false, false)); },
+        [] { runTool("cp source copy"); });
+    fs::remove("source");
+    fs::remove("copy");
+
+    comparePrepared(
+        {"removing 100,000 files", "rm -r", 0.9}, [] { createTree("tree"); },
+        [] { require(FileAccessClient::directoryRemoveRecursively("tree")); }, [] { runTool("rm -r tree"); });
+}
