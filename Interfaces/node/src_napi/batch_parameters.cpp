@@ -29,6 +29,17 @@ bool prefersText(dqapi_native_type type) {
     return nativeTypeIsString(type) || type == NATIVE_DECIMAL || type == NATIVE_BIGINT;
 }
 
+BatchColumn nullColumn(std::size_t rowCount) {
+    Parameter null;
+    null.type = A_STRING;
+    null.isNull = 1;
+    BatchColumn column(rowCount);
+    for (std::size_t row = 0; row < rowCount; ++row) {
+        column.append(null);
+    }
+    return column;
+}
+
 bool refuseColumn(std::size_t column, ErrorInfo& error) {
     getErrorMsg(AddonError::InvalidArguments,
                 "Invalid parameter values: different, incompatible types have been supplied for parameter " +
@@ -78,6 +89,24 @@ dqapi_data_value BatchColumn::layOut() {
         std::string().swap(m_bytes);
     }
     return {slots, m_maxLength, m_lengths.data(), m_type, m_nulls.data(), 0};
+}
+
+bool BatchParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error) {
+    auto nextInput = inputs.begin();
+    for (std::int32_t index = 0, count = g_api.vexel_num_params(stmt); index < count; ++index) {
+        dqapi_bind_data binding{};
+        if (g_api.vexel_describe_bind_param(stmt, index, &binding) == 0) {
+            getFailureMsg(connection, error);
+            return false;
+        }
+        bool const hasValues = isInput(binding.direction) && nextInput != inputs.end();
+        binding.value = (hasValues ? *nextInput++ : outputs.emplace_back(nullColumn(rowCount))).layOut();
+        if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
+            getFailureMsg(connection, error);
+            return false;
+        }
+    }
+    return true;
 }
 
 bool BatchRows::allHaveLength(Napi::Value const& rows, std::uint32_t length) {
@@ -139,7 +168,7 @@ bool BatchRows::checkColumnTypes(std::vector<dqapi_bind_param_info> const& descr
     return true;
 }
 
-bool BatchRows::getBindParameters(std::vector<BatchColumn>& columns, dqapi_stmt* stmt, bool useServerTypes,
+bool BatchRows::getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, bool useServerTypes,
                                   ErrorInfo& error) const {
     std::vector<InputDescription> inputs;
     std::size_t columnCount = m_valuesPerRow;
@@ -147,7 +176,9 @@ bool BatchRows::getBindParameters(std::vector<BatchColumn>& columns, dqapi_stmt*
         inputs = describeInputs(stmt);
         columnCount = std::min(columnCount, inputs.size());
     }
-    columns.clear();
+    parameters.rowCount = m_rowCount;
+    parameters.valuesPerRow = m_valuesPerRow;
+    std::vector<BatchColumn>& columns = parameters.inputs;
     for (std::size_t column = 0; column < columnCount; ++column) {
         columns.emplace_back(m_rowCount);
     }
@@ -166,24 +197,6 @@ bool BatchRows::getBindParameters(std::vector<BatchColumn>& columns, dqapi_stmt*
             if (!columns[column].append(value)) {
                 return refuseColumn(column, error);
             }
-        }
-    }
-    return true;
-}
-
-bool bindBatchColumns(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<BatchColumn>& columns,
-                      ErrorInfo& error) {
-    auto column = columns.begin();
-    for (std::int32_t index = 0; column != columns.end(); ++index) {
-        dqapi_bind_data binding{};
-        bool succeeded = g_api.vexel_describe_bind_param(stmt, index, &binding) != 0;
-        if (succeeded && isInput(binding.direction)) {
-            binding.value = (column++)->layOut();
-            succeeded = g_api.vexel_bind_param(stmt, index, &binding) != 0;
-        }
-        if (!succeeded) {
-            getFailureMsg(connection, error);
-            return false;
         }
     }
     return true;

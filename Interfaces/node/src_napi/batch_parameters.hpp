@@ -4,6 +4,7 @@
 #include <napi.h>
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -34,6 +35,17 @@ private:
     std::unique_ptr<char[]> m_slots;
 };
 
+/// All that the C API points to while a batch runs.
+struct BatchParameters {
+    std::uint32_t rowCount = 0;
+    std::uint32_t valuesPerRow = 0;
+    std::vector<BatchColumn> inputs;
+    std::list<BatchColumn> outputs;  ///< Nobody reads them; they only replace the bindings of an earlier execution.
+
+    /// Binds column i to the i-th input parameter, of which there must be as many. Under the connection's lock.
+    bool bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error);
+};
+
 /// The argument of `execBatch`. Every element is fetched from JavaScript once, so no getter can change a value between
 /// its check and its conversion. Lives within one call on the JavaScript thread.
 class BatchRows {
@@ -44,16 +56,12 @@ public:
     /// False when `rows` is no array of arrays of one length above 0, or when a getter threw.
     bool read(Napi::Value const& rows);
 
-    std::uint32_t rowCount() const { return m_rowCount; }
-    std::uint32_t valuesPerRow() const { return m_valuesPerRow; }
-
     /// Decides how each column is converted when there are no server types. A column may mix texts with one other type.
     bool checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error);
 
     /// Converts all values: to the types that `stmt` describes, or else as `checkColumnTypes` has decided. No getter
     /// runs in here.
-    bool getBindParameters(std::vector<BatchColumn>& columns, dqapi_stmt* stmt, bool useServerTypes,
-                           ErrorInfo& error) const;
+    bool getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, bool useServerTypes, ErrorInfo& error) const;
 
 private:
     struct Cell {
@@ -68,9 +76,5 @@ private:
     std::vector<std::uint32_t> m_typesFound;  ///< For each column, the mask of its values' types.
     std::vector<JSType> m_hints;
 };
-
-/// Binds column i to the i-th input parameter, of which there must be as many. The caller holds the connection's lock.
-bool bindBatchColumns(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<BatchColumn>& columns,
-                      ErrorInfo& error);
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -10,9 +10,15 @@ bool DataSendingRun::init(ErrorInfo& error) {
            std::ranges::all_of(_send_turn_changed, [&](UVCondition& changed) { return condInit(changed, &error); });
 }
 
-bool DataSendingRun::awaitPieces() {
+void DataSendingRun::getErrorMsgFailed(ErrorInfo& error) {
+    getErrorMsg(AddonError::InvalidIndex, "A previous sendParameterData failed", error);
+}
+
+void DataSendingRun::awaitPieces() {
     ScopedLock const lock(_pending_send_mutex);
-    return _pending_send_cond.waitUnlessStopped(_pending_send_mutex, [this] { return _pending_send_count == 0; });
+    if (!_pending_send_cond.waitUnlessStopped(_pending_send_mutex, [this] { return _pending_send_count == 0; })) {
+        fail();
+    }
 }
 
 void DataSendingRun::open(std::size_t parameterCount) {
@@ -44,6 +50,9 @@ DataSendingRun::Turn::Turn(DataSendingRun& run, std::uint32_t sequenceNumber) : 
 }
 
 DataSendingRun::Turn::~Turn() {
+    if (!m_hasSucceeded) {
+        m_run.fail();
+    }
     if (m_hasCome) {
         ScopedLock const lock(m_run._send_mutex);
         m_run._send_turn_changed[++m_run._send_turn % kTurnConditions].broadcast();

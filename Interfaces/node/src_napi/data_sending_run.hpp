@@ -24,8 +24,11 @@ public:
     bool hasFailed() const { return _send_failed; }
     void fail() { _send_failed = true; }
 
-    /// Waits until all announced pieces are done. False when the pool was stopped instead.
-    bool awaitPieces();
+    /// The error of whatever comes after a failed piece.
+    static void getErrorMsgFailed(ErrorInfo& error);
+
+    /// Waits until all announced pieces are done. When the pool is stopped instead, they are lost and the run fails.
+    void awaitPieces();
 
     // Under the connection's lock
 
@@ -55,9 +58,13 @@ public:
         /// False when the pool was stopped before the turn came.
         bool hasCome() const { return m_hasCome; }
 
+        /// Unless this is called, the end of the turn makes the run fail.
+        void succeed() { m_hasSucceeded = true; }
+
     private:
         DataSendingRun& m_run;
         bool m_hasCome;
+        bool m_hasSucceeded = false;
     };
 
 private:

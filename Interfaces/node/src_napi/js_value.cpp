@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "Interfaces/node/src_napi/bound_columns.hpp"
 #include "Interfaces/node/src_napi/dqapi_types.hpp"
 #include "Interfaces/node/src_napi/utils.hpp"
 
@@ -91,8 +92,7 @@ Napi::Value getReturnValue(Napi::Env env, dqapi_data_value const& value, dqapi_n
 
 bool checkNotCut(dqapi_data_value const& value, ErrorInfo& error) {
     if (!isNull(value) && value.length != nullptr && *value.length > value.buffer_size) {
-        getErrorMsg(AddonError::InternalError, "Internal Error: failure retrieving data while fetching result set",
-                    error);
+        getErrorMsgRetrievingData(error);
         return false;
     }
     return true;

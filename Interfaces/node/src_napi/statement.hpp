@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -22,7 +23,6 @@
 namespace orvik_talvo_client_2_28_20 {
 
 class ResultSet;
-struct ExecuteBaton;
 
 /// What a work step notes about a statement, so that JavaScript can ask for it without the connection's lock.
 struct StatementSavedInfo {
@@ -82,17 +82,169 @@ public:
     void removeResultSet(ResultSet* resultSet);
 
 private:
-    struct Call;
-    struct ExecBaton;
+    using Arguments = Napi::CallbackInfo const&;
+
+    /// What the baton of every call starts with. Work steps reach the connection only through it.
+    struct Call {
+        Held<Connection> connection;
+    };
+    struct StatementExecuteBaton;
     struct ExecuteQueryBaton;
     struct ExecuteBatchBaton;
     struct GetParameterValueBaton;
     struct GetParamDataBaton;
     struct SendParameterDataBaton;
 
+    /// The length of an operation's work step, for which a drop waits.
+    class StatementThread {
+    public:
+        explicit StatementThread(Statement& statement) : m_statement(statement) {}
+        StatementThread(StatementThread const&) = delete;
+        StatementThread& operator=(StatementThread const&) = delete;
+        ~StatementThread();
+
+    private:
+        Statement& m_statement;
+    };
+
+    enum class WhileExecuting { Allowed, Refused };
+
+    // statement.cpp
+
+    Napi::Value isValid(Arguments info);
+    Napi::Value functionCode(Arguments info);
+    Napi::Value getColumnInfo(Arguments info);
+    Napi::Value getParameterInfo(Arguments info);
+    Napi::Value getPrintLines(Arguments info);
+    Napi::Value setTimeout(Arguments info);
+    Napi::Value drop(Arguments info);
+    void dropWork(ErrorInfo& error, Call& call);
+    Napi::Value dropAfter(ErrorInfo& error, Call& call, Napi::Env env);
+
+    bool isGone() const { return _stmt == nullptr || _is_dropped || _is_dropping; }
+    void clearWarnings();
+    bool checkStatement(Arguments info, int callbackIndex, WhileExecuting whileExecuting);
+
+    /// What every work step does first. On true it may use the handle and the members that the lock guards.
+    bool beginWork(ConnectionLock const& lock, ErrorInfo& error);
+
+    /// Counts an operation, and runs or queues it. Its work step must hold a `StatementThread`, and its after step must
+    /// call `endOperation`.
+    template <class Baton>
+    Napi::Value startOperation(Arguments info, int callbackIndex, Steps<Statement, Baton> steps, Lane const& lane,
+                               std::unique_ptr<Baton> baton) {
+        baton->connection = Held(_connection.get());
+        incrementThreadCount();
+        return runCall(info, callbackIndex, *this, steps, lane, std::move(baton));
+    }
+    void incrementThreadCount();
+    void endOperation();
+
+    void addResultSet(ResultSet* resultSet);
+    bool hasOpenResultSet();
+    void finishClosingResultSets();
+
+    /// Takes the connection's new print lines; under its lock.
+    void updateSavedInfo(Connection& connection);
+
+    // statement_execution.cpp
+
+    enum class Execution { Exec, Query, Batch };
+
+    Napi::Value exec(Arguments info);
+    void executeWork(ErrorInfo& error, StatementExecuteBaton& baton);
+    Napi::Value executeAfter(ErrorInfo& error, StatementExecuteBaton& baton, Napi::Env env);
+    Napi::Value execQuery(Arguments info);
+    void executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton);
+    Napi::Value executeQueryAfter(ErrorInfo& error, ExecuteQueryBaton& baton, Napi::Env env);
+    Napi::Value execBatch(Arguments info);
+    void executeBatchWork(ErrorInfo& error, ExecuteBatchBaton& baton);
+    Napi::Value executeBatchAfter(ErrorInfo& error, ExecuteBatchBaton& baton, Napi::Env env);
+
+    bool checkExecParameters(Arguments info, int callbackIndex);
+    bool checkCanExecute(Arguments info, int callbackIndex, Execution kind);
+    bool readOptions(Arguments info, BaseExecuteOptions& options);
+    bool readParameters(Arguments info, int callbackIndex, Execution kind, BaseExecuteOptions& options,
+                        ParameterList& inputs);
+    void noteExecutionStart(Execution kind);
+    bool noteQueryOrBatchEnd();
+
+    bool beginExecution(ConnectionLock const& lock, ErrorInfo& error);
+    bool checkPiecesAreComplete(ErrorInfo& error);
+    bool updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error,
+                            std::int32_t forThisCall = ExecuteOptions::kNoQueryTimeout);
+    bool bindAndExecute(dqapi_connection* handle, ExecutionParameters& parameters, ErrorInfo& error);
+    bool endBatch();
+
+    // statement_parameter_data.cpp
+
+    enum class IndexOf { Value, Description };
+
+    Napi::Value getParameterLength(Arguments info);
+    Napi::Value isParameterNull(Arguments info);
+    Napi::Value getParameterValue(Arguments info);
+    void getParamValueWork(ErrorInfo& error, GetParameterValueBaton& baton);
+    Napi::Value getParamValueAfter(ErrorInfo& error, GetParameterValueBaton& baton, Napi::Env env);
+    Napi::Value getData(Arguments info);
+    void getDataWork(ErrorInfo& error, GetParamDataBaton& baton);
+    Napi::Value getDataAfter(ErrorInfo& error, GetParamDataBaton& baton, Napi::Env env);
+    Napi::Value sendParameterData(Arguments info);
+    void sendParameterDataWork(ErrorInfo& error, SendParameterDataBaton& baton);
+    Napi::Value sendParameterDataAfter(ErrorInfo& error, SendParameterDataBaton& baton, Napi::Env env);
+
+    bool checkParameterIndex(Arguments info, std::int32_t& index, int callbackIndex, IndexOf target);
+    bool checkIndicatorCall(Arguments info, char const* usage, std::int32_t& index);
+    bool openDataSendingRun(std::int32_t index, ErrorInfo& error);
+    bool checkPieceIsWanted(SendParameterDataBaton const& baton, ErrorInfo& error) const;
+    bool sendPiece(SendParameterDataBaton const& baton, ErrorInfo& error);
+
+    static constinit inline napi_ref s_constructor = nullptr;
+
+    // Fixed from `init` to `release`. Work steps may read `_param_infos` after `beginWork`.
     ErrorInfo _error_info;
-    Held<Connection> _connection;
+    std::string _sql;
+    std::vector<dqapi_bind_param_info> _param_infos;
+    std::int32_t _num_input_params = -1;
     bool _has_output_parameters = false;
+    bool _safe_concurrent = true;
+    bool _active_statement_drop_error = false;
+
+    // JavaScript thread
+    Held<Statement> _self;
+    Held<Connection> _connection;
+    bool _is_executing = false;
+    std::int32_t _exec_count = 0;        ///< Calls of `exec` under way.
+    std::uint32_t _exec_generation = 0;  ///< Counts the executions that were started.
+    std::int32_t _vector_output_type = VECTOR_OUTPUT_NOT_SET;
+
+    // Written on the JavaScript thread, read by work steps
+    std::atomic<bool> _is_dropping = false;
+    std::atomic<bool> _is_query_or_batch = false;
+    std::atomic<std::uint32_t> _query_or_batch_generation = 0;
+    std::atomic<std::int32_t> _query_timeout = ExecuteOptions::kNoQueryTimeout;  ///< Taken by the next execution.
+
+    // Written under the connection's lock; the atomic ones may be read without it
+    std::atomic<dqapi_stmt*> _stmt = nullptr;
+    std::atomic<bool> _is_dropped = false;
+    ParameterList _params;  ///< The values of the last execution, or the descriptions of an open run.
+    std::atomic<std::size_t> _param_count = 0;  ///< The size of `_params`.
+    ExecutionParameters _saved_baton;           ///< Of an `exec` that announced pieces: these stay bound.
+    std::int32_t _own_timeout = 0;              ///< The last one taken from `_query_timeout`.
+    bool _is_batch_size_set = false;
+
+    DataSendingRun _run;
+
+    /// The operations that haven't finished: their work step or, with `_active_statement_drop_error`, their after step.
+    /// In that case only the JavaScript thread counts, without the mutex.
+    std::int64_t _thread_count = 0;
+    UVMutex _thread_count_mutex;
+    UVCondition _thread_count_cond;
+
+    /// Guards the rest. It may be taken under the connection's lock, and is never held while the database works.
+    std::mutex _state_mutex;
+    std::vector<ResultSet*> _result_sets;  ///< The open ones, oldest first.
+    std::vector<ResultSet*> _closing_result_sets;
+    StatementSavedInfo _saved_info;
 };
 
 /// Keeps the wrapper's function that adds methods to a new statement. Only the first function given counts.

@@ -1,0 +1,310 @@
+// Single parameters of a statement: reading one after an execution, and sending one in pieces before it.
+
+#include <span>
+#include <utility>
+
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/js_value.hpp"
+#include "Interfaces/node/src_napi/statement.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+struct Statement::GetParameterValueBaton : Call {
+    std::int32_t index = 0;
+    std::uint32_t execGeneration = 0;
+    dqapi_native_type nativeType = NATIVE_NULL;
+    Parameter value;  ///< A copy, since the after step doesn't hold the lock that guards the original.
+};
+
+struct Statement::GetParamDataBaton : Call {
+    std::int32_t index = 0;
+    std::int32_t dataOffset = 0;
+    std::span<char> destination;
+    Napi::ObjectReference buffer;  ///< Keeps `destination` alive.
+    std::int32_t bytesRead = 0;
+};
+
+struct Statement::SendParameterDataBaton : Call {
+    std::int32_t index = 0;
+    std::span<char> data;
+    Napi::ObjectReference buffer;  ///< Keeps `data` alive.
+    std::uint32_t sequenceNumber = 0;
+    std::uint32_t queryOrBatchGeneration = 0;
+};
+
+namespace {
+
+std::int32_t int32Of(Napi::Value const& number) {
+    return number.As<Napi::Number>().Int32Value();
+}
+
+std::span<char> bytesOf(Napi::Value const& buffer) {
+    void* data = nullptr;
+    std::size_t size = 0;
+    napi_get_buffer_info(buffer.Env(), buffer, &data, &size);
+    return {static_cast<char*>(data), size};
+}
+
+/// What is wrong with the numbers of a `getData`, or null.
+char const* findRangeFault(std::int64_t dataOffset, std::int64_t bufferOffset, std::int64_t length,
+                           std::int64_t bufferSize) {
+    if (dataOffset < 0) {
+        return "Invalid dataOffset.";
+    }
+    if (bufferOffset < 0) {
+        return "Invalid bufferOffset.";
+    }
+    if (length < 0) {
+        return "Invalid length.";
+    }
+    if (bufferSize < bufferOffset + length) {
+        return "getData buffer is not large enough to copy length bytes to bufferOffset.";
+    }
+    return nullptr;
+}
+
+/// Fetches a large object of which the execution has left only the length.
+bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, Parameter& value) {
+    if (!parameterIsLob(type) || value.length <= value.bufferSize()) {
+        return true;
+    }
+    std::size_t const size = type == NATIVE_LONG_BINARY    ? value.length
+                             : type == NATIVE_LONG_VARCHAR ? value.length + 1
+                                                           : value.length * 4 + 1;
+    std::int32_t const bytesRead = g_api.vexel_get_param_data(stmt, index, 0, value.allocate(size), size);
+    value.length = bytesRead < 0 ? 0 : bytesRead;
+    return bytesRead >= 0;
+}
+
+}  // namespace
+
+/// The first argument has passed as a number.
+bool Statement::checkParameterIndex(Arguments info, std::int32_t& index, int callbackIndex, IndexOf target) {
+    index = int32Of(info[0]);
+    bool const isDescribed = index >= 0 && index < std::ssize(_param_infos);
+    bool const hasValue = index >= 0 && std::cmp_less(index, _param_count.load());
+    if (_stmt != nullptr && (hasValue || (isDescribed && target == IndexOf::Description))) {
+        return true;
+    }
+    bool const isTooEarly = _stmt == nullptr || isDescribed;
+    throwError(info, AddonError::InvalidIndex,
+               isTooEarly ? "The statement has not been executed yet." : "Invalid parameter index.", callbackIndex);
+    return false;
+}
+
+// Length and NULL
+
+bool Statement::checkIndicatorCall(Arguments info, char const* usage, std::int32_t& index) {
+    clearWarnings();
+    return checkParameters(info, usage, {JS_NUMBER}, Callback::Never) &&
+           checkStatement(info, kNoCallback, WhileExecuting::Allowed) &&
+           checkParameterIndex(info, index, kNoCallback, IndexOf::Value);
+}
+
+Napi::Value Statement::getParameterLength(Arguments info) {
+    std::int32_t index = 0;
+    if (!checkIndicatorCall(info, "getParameterLength(paramIndex)", index)) {
+        return {};
+    }
+    ConnectionLock const lock(_connection.get());
+    return Napi::Number::New(info.Env(), static_cast<double>(_params[index].length));
+}
+
+Napi::Value Statement::isParameterNull(Arguments info) {
+    std::int32_t index = 0;
+    if (!checkIndicatorCall(info, "isParameterNull(paramIndex)", index)) {
+        return {};
+    }
+    ConnectionLock const lock(_connection.get());
+    return Napi::Boolean::New(info.Env(), _params[index].isNull != 0);
+}
+
+// getParameterValue
+
+Napi::Value Statement::getParameterValue(Arguments info) {
+    clearWarnings();
+    CheckedArguments const arguments =
+        checkParameters(info, "getParameterValue(paramIndex[, callback])", {JS_NUMBER, optionalArgument(JS_FUNCTION)});
+    auto baton = std::make_unique<GetParameterValueBaton>();
+    if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Value) ||
+        !checkStatement(info, arguments.callbackIndex, WhileExecuting::Refused)) {
+        return {};
+    }
+    baton->execGeneration = _exec_generation;
+    baton->nativeType = _param_infos[baton->index].native_type;
+    return startOperation(info, arguments.callbackIndex,
+                          Steps{&Statement::getParamValueWork, &Statement::getParamValueAfter}, _connection->lane(),
+                          std::move(baton));
+}
+
+void Statement::getParamValueWork(ErrorInfo& error, GetParameterValueBaton& baton) {
+    StatementThread const thread(*this);
+    ConnectionLock const lock(baton.connection.get());
+    if (!beginWork(lock, error)) {
+        return;
+    }
+    Parameter& value = _params[baton.index];
+    if (value.isStreamedMarker()) {
+        return;  // its length is not that of any value
+    }
+    if (!completeLob(_stmt, baton.index, baton.nativeType, value)) {
+        getFailureMsg(baton.connection->handle(), error);
+    } else if (checkNotCut(value.record(), error)) {
+        baton.value = value.copy();
+    }
+}
+
+Napi::Value Statement::getParamValueAfter(ErrorInfo& error, GetParameterValueBaton& baton, Napi::Env env) {
+    endOperation();
+    if (error.failed() || env.IsExceptionPending()) {
+        return {};
+    }
+    if (isGone()) {
+        getErrorMsg(AddonError::InvalidObject, error);
+        return {};
+    }
+    if (_safe_concurrent && (_is_executing || _exec_generation != baton.execGeneration)) {
+        getErrorMsg(AddonError::ExecInProgress, error);
+        return {};
+    }
+    return getReturnValue(env, baton.value.record(), baton.nativeType, error);
+}
+
+// getData
+
+Napi::Value Statement::getData(Arguments info) {
+    clearWarnings();
+    CheckedArguments const arguments =
+        checkParameters(info, "getData(paramIndex, dataOffset, buffer, bufferOffset, length[, callback])",
+                        {JS_NUMBER, JS_NUMBER, JS_BUFFER, JS_NUMBER, JS_NUMBER, optionalArgument(JS_FUNCTION)});
+    auto baton = std::make_unique<GetParamDataBaton>();
+    if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Value) ||
+        !checkStatement(info, arguments.callbackIndex, WhileExecuting::Allowed)) {
+        return {};
+    }
+    baton->dataOffset = int32Of(info[1]);
+    std::span<char> const buffer = bytesOf(info[2]);
+    std::int32_t const bufferOffset = int32Of(info[3]);
+    std::int32_t const length = int32Of(info[4]);
+    if (char const* const fault = findRangeFault(baton->dataOffset, bufferOffset, length, std::ssize(buffer))) {
+        throwError(info, AddonError::InvalidArguments, fault, arguments.callbackIndex);
+        return {};
+    }
+    baton->destination = buffer.subspan(bufferOffset, length);
+    baton->buffer = Napi::Persistent(info[2].As<Napi::Object>());
+    return startOperation(info, arguments.callbackIndex, Steps{&Statement::getDataWork, &Statement::getDataAfter},
+                          _connection->lane(), std::move(baton));
+}
+
+void Statement::getDataWork(ErrorInfo& error, GetParamDataBaton& baton) {
+    StatementThread const thread(*this);
+    ConnectionLock const lock(baton.connection.get());
+    if (!beginWork(lock, error)) {
+        return;
+    }
+    baton.bytesRead = g_api.vexel_get_param_data(_stmt, baton.index, baton.dataOffset, baton.destination.data(),
+                                                 baton.destination.size());
+    if (baton.bytesRead < 0) {
+        getFailureMsg(baton.connection->handle(), error);
+    }
+}
+
+Napi::Value Statement::getDataAfter(ErrorInfo&, GetParamDataBaton& baton, Napi::Env env) {
+    endOperation();
+    return Napi::Number::New(env, baton.bytesRead);
+}
+
+// sendParameterData
+
+Napi::Value Statement::sendParameterData(Arguments info) {
+    clearWarnings();
+    CheckedArguments const arguments =
+        checkParameters(info, "sendParameterData(columnIndex, buffer[, callback])",
+                        {JS_NUMBER, JS_UNDEFINED | JS_NULL | JS_BUFFER, optionalArgument(JS_FUNCTION)});
+    auto baton = std::make_unique<SendParameterDataBaton>();
+    if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Description) ||
+        !checkStatement(info, arguments.callbackIndex, WhileExecuting::Refused)) {
+        return {};
+    }
+    ErrorInfo error;
+    if (_run.hasFailed()) {
+        DataSendingRun::getErrorMsgFailed(error);
+    } else if (!_run.isOpen() && !openDataSendingRun(baton->index, error)) {
+        _run.fail();  // or the next piece would pass for the first
+    }
+    if (error.failed()) {
+        throwError(info, error, arguments.callbackIndex);
+        return {};
+    }
+    if (info[1].IsBuffer()) {
+        baton->data = bytesOf(info[1]);
+        baton->buffer = Napi::Persistent(info[1].As<Napi::Object>());
+    }
+    baton->queryOrBatchGeneration = _query_or_batch_generation;
+    baton->sequenceNumber = _run.announcePiece();
+    return startOperation(info, arguments.callbackIndex,
+                          Steps{&Statement::sendParameterDataWork, &Statement::sendParameterDataAfter}, Lane{},
+                          std::move(baton));
+}
+
+/// The only time that a piece makes the JavaScript thread wait for the connection.
+bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
+    ConnectionLock const lock(_connection.get());
+    dqapi_connection* const handle = _connection->handle();
+    _run.open(_param_infos.size());
+    if (g_api.vexel_reset(_stmt) == 0) {
+        getFailureMsg(handle, error);
+        return false;
+    }
+    bool const isDescribed = describeParameters(handle, _stmt, _params, error);
+    _param_count = _params.size();
+    return isDescribed && bindParameter(handle, _stmt, _params, index, error);
+}
+
+void Statement::sendParameterDataWork(ErrorInfo& error, SendParameterDataBaton& baton) {
+    StatementThread const thread(*this);
+    DataSendingRun::Turn turn(_run, baton.sequenceNumber);
+    if (!turn.hasCome()) {
+        getErrorMsg(AddonError::NotConnected, error);
+    } else if (checkPieceIsWanted(baton, error) && sendPiece(baton, error)) {
+        turn.succeed();
+    }
+}
+
+/// An `exec` waits for the pieces that were called before it; the other two executions turn them away.
+bool Statement::checkPieceIsWanted(SendParameterDataBaton const& baton, ErrorInfo& error) const {
+    if (_run.hasFailed()) {
+        DataSendingRun::getErrorMsgFailed(error);
+        return false;
+    }
+    bool const isOvertaken = _is_query_or_batch || _query_or_batch_generation != baton.queryOrBatchGeneration;
+    // Only without the safety checks can an execution have closed the run that the piece was meant for.
+    if ((_safe_concurrent && isOvertaken) || !_run.isOpen()) {
+        getErrorMsg(AddonError::ExecInProgress, error);
+        return false;
+    }
+    return true;
+}
+
+bool Statement::sendPiece(SendParameterDataBaton const& baton, ErrorInfo& error) {
+    ConnectionLock const lock(baton.connection.get());
+    if (!beginWork(lock, error) || !checkPieceIsWanted(baton, error)) {
+        return false;
+    }
+    // An empty piece only matters as the first: it makes the value empty instead of missing.
+    bool const isFirst = _run.mark(baton.index);
+    char const* const data = baton.data.empty() ? nullptr : baton.data.data();
+    if ((data != nullptr || isFirst) && g_api.vexel_send_param_data(_stmt, baton.index, data, baton.data.size()) == 0) {
+        getFailureMsg(baton.connection->handle(), error);
+        return false;
+    }
+    return true;
+}
+
+Napi::Value Statement::sendParameterDataAfter(ErrorInfo&, SendParameterDataBaton&, Napi::Env) {
+    endOperation();
+    return {};
+}
+
+}  // namespace orvik_talvo_client_2_28_20
