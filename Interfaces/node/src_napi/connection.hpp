@@ -1,5 +1,9 @@
 // The JavaScript class `Connection`: one session of the C API, and the lock that its statements and result sets share.
 //
+//     connection.cpp              life, state, deferred jobs, warnings, the list of statements
+//     connection_session.cpp      connect, disconnect, and the ways to and from both kinds of pool
+//     connection_operations.cpp   exec, prepare, commit, rollback, abort, cancel, clean
+//
 // Locks, outermost first:
 //
 //     a statement's own ordering locks (pieces, operation count): wait for those before taking `_mutex`
@@ -26,23 +30,29 @@
 #include <napi.h>
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <list>
 #include <map>
-#include <memory>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "Interfaces/node/src_napi/async_worker.hpp"
+#include "Interfaces/node/src_napi/connect_parameters.hpp"
 #include "Interfaces/node/src_napi/connection_settings.hpp"
+#include "Interfaces/node/src_napi/credentials.hpp"
 #include "Interfaces/node/src_napi/dqapi_trace.hpp"
+#include "Interfaces/node/src_napi/execute_options.hpp"
 #include "Interfaces/node/src_napi/held.hpp"
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/open_connections.hpp"
 #include "Interfaces/node/src_napi/uv_mutex.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 
+class ConnectionPool;
 class Statement;
+struct ExecuteBaton;
 
 class Connection : public Napi::ObjectWrap<Connection> {
 public:
@@ -93,27 +103,153 @@ public:
     /// Where a call lines up that must run behind this connection's earlier ones.
     Lane lane() const { return {this, _settings._thread_pool_key}; }
 
-    void clearWarnings();
+    void clearWarnings() {
+        if (_has_warnings) {
+            takeWarnings();
+        }
+    }
+
     void addStatement(Statement* statement);
     void removeStatement(Statement* statement);
+
+    /// Makes a new object the connection over a session of `pool`, whose parameters are `text`. After an error the
+    /// session is still the caller's.
+    void init(ConnectionPool& pool, std::string const& text, Credentials const& credentials, dqapi_connection* handle,
+              ErrorInfo& error);
 
 private:
     friend class ConnectionLock;
 
-    bool runDueJobs(ErrorInfo& error);
+    struct warningMessage {
+        std::int32_t code;
+        std::string message;
+        std::string sqlState;
+    };
 
-    std::atomic<dqapi_connection*> _conn = nullptr;
-    std::atomic<bool> _has_pending_work = false;
-    UVMutex _mutex;
+    /// A change of the session that waits for the next work step, so that the JavaScript thread doesn't have to.
+    struct SetAutoCommitJob {
+        std::uint64_t number;  ///< See `CallOrder`.
+        bool flag;
+    };
+
+    struct ConnectBaton {
+        bool autocommit;  ///< As it was when `connect` was called.
+    };
+    struct PrepareBaton;
+
+    // connection.cpp
+    CheckedArguments beginMethod(Napi::CallbackInfo const& info, char const* function,
+                                 std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
+    static void endPhase(std::atomic<bool>& inProgress, char const* textIfNot, ErrorInfo& error);
+    Napi::Value getAutoCommit(Napi::CallbackInfo const& info);
+    Napi::Value setAutoCommit(Napi::CallbackInfo const& info);
+    Napi::Value setRowSetSize(Napi::CallbackInfo const& info);
+    Napi::Value state(Napi::CallbackInfo const& info);
+    Napi::Value clearPool(Napi::CallbackInfo const& info);
+    void clearPoolWork(ErrorInfo& error, std::int32_t& count);
+    Napi::Value clearPoolAfter(ErrorInfo& error, std::int32_t& count, Napi::Env env);
+    Napi::Value getPooledConnectionCount(Napi::CallbackInfo const& info);
+    Napi::Value getOpenConnectionCount(Napi::CallbackInfo const& info);
+    Napi::Value getWarnings(Napi::CallbackInfo const& info);
+    std::vector<warningMessage> takeWarnings();
+    bool runDueJobs(ErrorInfo& error);
+    bool _setAutoCommit(bool flag, ErrorInfo& error);
+    static void warningCallback(dqapi_stmt*, char const* text, std::int32_t code, char const* sqlState, void* self);
+    static void messageCallback(dqapi_stmt*, char const* text, std::int32_t, char const*, void* self);
+    void registerCallbacks(dqapi_connection* handle);
+    static void unregisterCallbacks(dqapi_connection* handle);
+    void setStatementsDropping();
+    void dropStatements();
+    void releaseStatements();
+
+    // connection_session.cpp
+    Napi::Value connect(Napi::CallbackInfo const& info);
+    bool checkCanConnect(ErrorInfo& error) const;
+    void interpretParameters();
+    void connectWork(ErrorInfo& error, ConnectBaton& baton);
+    Napi::Value connectAfter(ErrorInfo& error, ConnectBaton& baton, Napi::Env env);
+    dqapi_connection* takeParkedSession();
+    dqapi_connection* openSession(ErrorInfo& error);
+    void attachSession(dqapi_connection* handle);
+    dqapi_connection* exchangeHandle(dqapi_connection* handle);
+    Napi::Value disconnect(Napi::CallbackInfo const& info);
+    void disconnectWork(ErrorInfo& error, NoBaton&);
+    Napi::Value disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
+    void disposeOfSession(dqapi_connection* handle, ErrorInfo& error);
+    bool park(dqapi_connection* handle);
+    bool clientClean(dqapi_connection* handle, ErrorInfo& error) const;
+    void abandonSession();
+
+    // connection_operations.cpp
+    bool checkValid(ErrorInfo& error) const;
+    bool checkValid(Napi::CallbackInfo const& info, int callbackIndex) const;
+    Napi::Value execInternal(Napi::CallbackInfo const& info);
+    void executeWork(ErrorInfo& error, ExecuteBaton& baton);
+    Napi::Value executeAfter(ErrorInfo& error, ExecuteBaton& baton, Napi::Env env);
+    Napi::Value prepare(Napi::CallbackInfo const& info);
+    void prepareWork(ErrorInfo& error, PrepareBaton& baton);
+    Napi::Value prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi::Env env);
+    bool isUndelivered(std::uint64_t ticket);
+    Napi::Value commit(Napi::CallbackInfo const& info);
+    Napi::Value rollback(Napi::CallbackInfo const& info);
+    Napi::Value endTransaction(Napi::CallbackInfo const& info, char const* function, Steps<Connection> steps);
+    void commitWork(ErrorInfo& error, NoBaton&);
+    void rollbackWork(ErrorInfo& error, NoBaton&);
+    Napi::Value abort(Napi::CallbackInfo const& info);
+    void abortWork(ErrorInfo& error, NoBaton&);
+    Napi::Value abortAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
+    Napi::Value cancel(Napi::CallbackInfo const& info);
+    void cancelWork(ErrorInfo& error, CancelOptions&);
+    void interrupt(ErrorInfo& error);
+    Napi::Value clean(Napi::CallbackInfo const& info);
+    void cleanWork(ErrorInfo& error, NoBaton&);
+    Napi::Value cleanAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
+
+    // Written by `connect` while there is no session, and from then on only read
+    ErrorInfo _error;
+    ConnectParameters _parameters;
+    bool _properties_pending = true;  ///< `_parameters` have not been interpreted yet.
+    ConnectionSettings _settings;
+    SessionIdentity _identity;
+    bool _from_native_handle = false;  ///< The session is somebody else's: it is never closed or parked.
+    std::int64_t _native_handle = 0;
+
+    // Written by `init`
+    bool _is_owned_by_pool = false;
+    Held<ConnectionPool> _pool;  ///< Until the session has gone back.
+    Credentials _credentials;
+
+    // The two that say whether there is a session change in work steps, the others on the JavaScript thread
+    std::atomic<bool> _is_connected = false;    ///< Until the end of a disconnect's work.
+    std::atomic<bool> _is_disconnected = true;  ///< From its start.
     std::atomic<bool> _is_connecting = false;
-    std::atomic<bool> _is_connected = false;
-    std::atomic<bool> _is_disconnected = true;
     std::atomic<bool> _is_disconnecting = false;
     std::atomic<bool> _is_cleaning = false;
     std::atomic<bool> _is_aborting = false;
-    ConnectionSettings _settings;
+    std::int32_t _prepare_count = 0;
+    std::uint64_t _last_prepare_ticket = 0;
+    std::atomic<bool> _autocommit = true;
     std::atomic<std::uint32_t> _row_set_size = 1;
-    ErrorInfo _error;
+
+    UVMutex _mutex;
+    TimePoint _connect_time = TimePoint::clock::now();  ///< When the session was opened, by whomever.
+    std::vector<std::string> _print_messages;
+    DQAPITracer _tracer{node_global_allocator()};
+
+    UVMutex _handle_mutex;
+    std::atomic<dqapi_connection*> _conn = nullptr;
+
+    UVMutex _statements_mutex;
+    std::unordered_set<Statement*> _statements;
+    std::map<std::uint64_t, dqapi_stmt*> _undelivered;  ///< Prepared handles that no statement has yet, by ticket.
+
+    UVMutex _pending_work_mutex;
+    std::list<SetAutoCommitJob> _pending_work;  ///< Oldest first.
+    std::atomic<bool> _has_pending_work = false;
+
+    UVMutex _warnings_mutex;
+    std::vector<warningMessage> _warnings;
+    std::atomic<bool> _has_warnings = false;
 };
 
 /// Holds the mutex of a connection, if there is one, for the length of a scope. It doesn't recurse.

@@ -46,4 +46,7 @@ struct ConnectionSettings {
     bool _vector_output_type_array = false;
 };
 
+/// Whether an explicit pool keeps a pair, or a key, from the C API.
+bool isDriverSpecificConnectionProperty(std::string_view pair);
+
 }  // namespace orvik_talvo_client_2_28_20

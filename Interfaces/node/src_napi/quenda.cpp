@@ -15,6 +15,7 @@
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/dqapi_trace.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/result_buffer_manager.hpp"
 #include "Interfaces/node/src_napi/resultset.hpp"
 #include "Interfaces/node/src_napi/statement.hpp"
@@ -71,7 +72,7 @@ bool switchValue(Napi::Value const& value) {
 Napi::Value createPool(Arguments info) {
     Napi::Object const pool = ConnectionPool::NewInstance(info[0], info[1]);
     if (!info.Env().IsExceptionPending()) {
-        checkError(info.Env(), ConnectionPool::Unwrap(pool)->error());
+        checkError(info.Env(), ConnectionPool::Unwrap(pool)->getError());
     }
     return pool;
 }
@@ -87,14 +88,14 @@ Napi::Value createConnection(Arguments info) {
 Napi::Value setConnectionPoolLimit(Arguments info) {
     if (check(info, "setConnectionPoolLimit(connectionPoolLimit)", {JS_NUMBER})) {
         std::int32_t const limit = int32Or0(info[0]);
-        std::int32_t const pooled = ConnectionPoolManager::instance().getConnectionCount("");
+        std::int32_t const pooled = g_conn_pool_manager().getConnectionCount();
         if (isNegative(info[0])) {
             refuse(info, "Invalid connection pool limit.");
         } else if (limit != 0 && limit < pooled) {
             refuse(info, "The connection pool limit cannot be less than the number of pooled connections(" +
                              std::to_string(pooled) + ").");
         } else {
-            ConnectionPoolManager::instance().setMaxPoolSize(limit);
+            g_max_pool_size = limit;
         }
     }
     return info.Env().Null();
@@ -116,12 +117,12 @@ Napi::Value getOpenConnectionCount(Arguments info) {
 }
 
 void clearImplicitPool() {
-    std::int32_t freed = 0;
-    ConnectionPoolManager::instance().clearPool(freed);
+    ErrorInfo earlierFailure;  // stays for the next `clearPool` of a connection to report
+    g_conn_pool_manager().clearPool(earlierFailure);
 }
 
 Napi::Value resetPoolTypeFlag(Arguments info) {
-    ConnectionPoolManager::instance().setMaxPoolSize(0);
+    g_max_pool_size = 0;
     clearImplicitPool();
     g_pool_type = PoolType::None;
     return info.Env().Undefined();
@@ -129,7 +130,7 @@ Napi::Value resetPoolTypeFlag(Arguments info) {
 
 Napi::Value toggleExpiredPooledConnectionReleaseFeature(Arguments info) {
     if (check(info, "__toggleExpiredPooledConnectionReleaseFeature(isFeatureEnabled)", {JS_BOOLEAN})) {
-        ConnectionPoolManager::instance().setReleaseExpired(switchValue(info[0]));
+        g_release_expired_pooled_conns = switchValue(info[0]);
     }
     return info.Env().Null();
 }

@@ -1,8 +1,5 @@
-// What the module's classes share: the process-wide limits and counters of connections.
+// What all files of the module share.
 #pragma once
-
-#include <atomic>
-#include <cstdint>
 
 #include "zemt/allocator.hpp"
 

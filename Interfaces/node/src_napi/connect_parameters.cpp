@@ -1,0 +1,91 @@
+#include "Interfaces/node/src_napi/connect_parameters.hpp"
+
+#include <utility>
+
+#include "Interfaces/node/src_napi/connection_string.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+struct IdentityWriter {
+    ConnectionStringWriter& partFor(std::string_view key) { return isSessionVariable(key) ? variables : poolKey; }
+
+    ConnectionStringWriter poolKey;
+    ConnectionStringWriter variables;
+};
+
+void interpretText(ConnectParameters& parameters, ConnectionSettings& settings, IdentityWriter& identity,
+                   ErrorInfo& error) {
+    ConnectionStringWriter passedOn;
+    std::string_view rest = parameters._conn_str;
+    for (Attribute attribute; searchAttribute(rest, attribute, error);) {
+        if (settings.checkProperty(attribute.key, attribute.value)) {
+            passedOn.addAttribute(attribute);
+        }
+        if (isPasswordKey(attribute.key)) {
+            identity.poolKey.addProperty(attribute.key, attribute.value);
+        } else {
+            identity.partFor(attribute.key).addAttribute(attribute);
+        }
+    }
+    parameters._conn_str = passedOn.text();
+}
+
+void interpretLists(ConnectParameters& parameters, ConnectionSettings& settings, IdentityWriter& identity,
+                    ErrorInfo& error) {
+    std::vector<std::string> const keys = std::exchange(parameters._prop_keys, {});
+    std::vector<std::string> values = std::exchange(parameters._prop_values, {});
+    for (std::size_t index = 0; index < keys.size() && checkKeyLength(keys[index], error); ++index) {
+        if (settings.checkProperty(keys[index], values[index])) {
+            parameters._prop_keys.push_back(keys[index]);
+            parameters._prop_values.push_back(values[index]);
+        }
+        identity.partFor(keys[index]).addProperty(keys[index], values[index]);
+    }
+}
+
+}  // namespace
+
+bool ConnectParameters::read(Napi::Value const& parameters) {
+    *this = {};
+    if (parameters.IsString()) {
+        _conn_str = parameters.As<Napi::String>().Utf8Value();
+        return true;
+    }
+    _params_from_object = true;
+    return getConnectionString(parameters.As<Napi::Object>(), _conn_str, _prop_keys, _prop_values);
+}
+
+SessionIdentity ConnectParameters::getConnectionProperties(ConnectionSettings& settings, ErrorInfo& error) {
+    IdentityWriter identity;
+    (_params_from_object ? interpretLists : interpretText)(*this, settings, identity, error);
+    return {identity.poolKey.text(), identity.variables.text()};
+}
+
+bool ConnectParameters::openSession(dqapi_connection* handle) const {
+    if (!_params_from_object) {
+        return g_api.vexel_connect(handle, _conn_str.c_str()) != 0;
+    }
+    for (std::size_t index = 0; index < _prop_keys.size(); ++index) {
+        if (g_api.vexel_set_connect_property(handle, _prop_keys[index].c_str(), _prop_values[index].c_str()) == 0) {
+            return false;
+        }
+    }
+    return g_api.vexel_set_connect_property(handle, "CHARSET", "UTF-8") != 0 && g_api.vexel_connect2(handle) != 0;
+}
+
+bool getConnectionString(Napi::Object const& options, std::string& text, std::vector<std::string>& keys,
+                         std::vector<std::string>& values) {
+    ConnectionStringWriter writer;
+    bool const complete = forEachProperty(options, [&](std::string const& key, Napi::Value const& value) {
+        keys.push_back(key);
+        convertToString(value, values.emplace_back());
+        writer.addProperty(key, values.back());
+    });
+    text = writer.text();
+    return complete;
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,314 @@
+#include "Interfaces/node/src_napi/connection.hpp"
+
+#include <utility>
+
+#include "Interfaces/node/src_napi/connection_pool.hpp"
+#include "Interfaces/node/src_napi/connection_pool_manager.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
+#include "Interfaces/node/src_napi/js_hook.hpp"
+#include "Interfaces/node/src_napi/statement.hpp"
+#include "zemt/impl/never_destroyed.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+constinit JSHook addConnExecFn;
+constinit JSHook addExtTraceWrapperFn;
+
+Napi::FunctionReference& s_constructor() {
+    static zemtc::impl::never_destroyed<Napi::FunctionReference> constructor;
+    return constructor.value;
+}
+
+char const* textOrEmpty(char const* text) {
+    return text != nullptr ? text : "";
+}
+
+}  // namespace
+
+void set_add_connection_exec_fn(Napi::Value const& function) {
+    addConnExecFn.setOnce(function);
+}
+
+void set_add_ext_trace_wrapper_fn(Napi::Value const& function) {
+    addExtTraceWrapperFn.setOnce(function);
+}
+
+void Connection::Init(Napi::Env env, Napi::Object exports) {
+    Napi::Function const constructor =
+        DefineClass(env, "Connection",
+                    {
+                        InstanceMethod<&Connection::execInternal>("execInternal"),
+                        InstanceMethod<&Connection::prepare>("prepare"),
+                        InstanceMethod<&Connection::connect>("connect"),
+                        InstanceMethod<&Connection::disconnect>("disconnect"),
+                        InstanceMethod<&Connection::disconnect>("close"),
+                        InstanceMethod<&Connection::disconnect>("end"),
+                        InstanceMethod<&Connection::commit>("commit"),
+                        InstanceMethod<&Connection::rollback>("rollback"),
+                        InstanceMethod<&Connection::abort>("abort"),
+                        InstanceMethod<&Connection::cancel>("cancel"),
+                        InstanceMethod<&Connection::getAutoCommit>("getAutoCommit"),
+                        InstanceMethod<&Connection::setAutoCommit>("setAutoCommit"),
+                        InstanceMethod<&Connection::setRowSetSize>("setRowSetSize"),
+                        InstanceMethod<&Connection::state>("state"),
+                        InstanceMethod<&Connection::clearPool>("clearPool"),
+                        InstanceMethod<&Connection::clean>("clean"),
+                        InstanceMethod<&Connection::getPooledConnectionCount>("getPooledConnectionCount"),
+                        InstanceMethod<&Connection::getOpenConnectionCount>("getOpenConnectionCount"),
+                        InstanceMethod<&Connection::getWarnings>("getWarnings"),
+                    });
+    s_constructor() = Napi::Persistent(constructor);
+    exports.Set("Connection", constructor);
+}
+
+Napi::Object Connection::NewInstance(Napi::Value const& parameters) {
+    Napi::Object const object = s_constructor().New({parameters});
+    if (!object.IsEmpty()) {
+        addConnExecFn.call({object});
+    }
+    return object;
+}
+
+Connection::Connection(Napi::CallbackInfo const& info) : ObjectWrap(info) {
+    for (UVMutex* mutex : {&_mutex, &_warnings_mutex, &_pending_work_mutex, &_statements_mutex, &_handle_mutex}) {
+        if (!mutexInit(*mutex, &_error)) {
+            return;
+        }
+    }
+    Napi::Value const parameters = info[0];
+    if (parameters.IsString() || parameters.IsObject()) {
+        _parameters.read(parameters);
+    } else if (!parameters.IsUndefined() && !parameters.IsNull()) {
+        getErrorMsgIP(0, "createConnection[createClient]([conn_params])", "string|object",
+                      getJSTypeName(getJSType(parameters)), _error);
+    }
+}
+
+Connection::~Connection() {
+    if (_conn != nullptr && !stopped_all_work) {
+        abandonSession();
+    }
+}
+
+InterfacesCommon::TraceStreamer& Connection::traceStreamer() {
+    return (_is_connected ? _tracer : *createGlobalDQAPITracer(node_global_allocator())).getTraceStreamer();
+}
+
+CheckedArguments Connection::beginMethod(Napi::CallbackInfo const& info, char const* function,
+                                         std::initializer_list<ArgumentRule> rules, Callback callback) {
+    clearWarnings();
+    return checkParameters(info, function, rules, callback);
+}
+
+/// Clears the flag that a method has set for the time until its after step.
+void Connection::endPhase(std::atomic<bool>& inProgress, char const* textIfNot, ErrorInfo& error) {
+    if (!inProgress.exchange(false)) {
+        getErrorMsg(AddonError::InternalError, textIfNot, error);
+    }
+}
+
+Napi::Value Connection::state(Napi::CallbackInfo const& info) {
+    clearWarnings();
+    return Napi::String::New(info.Env(), isUsable() ? "connected" : "disconnected");
+}
+
+Napi::Value Connection::setRowSetSize(Napi::CallbackInfo const& info) {
+    if (beginMethod(info, "setRowSetSize(rowSetSize)", {JS_NUMBER}, Callback::Never)) {
+        if (std::int32_t const size = info[0].As<Napi::Number>().Int32Value(); size > 0) {
+            _row_set_size = size;
+        } else {
+            throwError(info, AddonError::InvalidArguments, "Invalid row set size.", kNoCallback);
+        }
+    }
+    return {};
+}
+
+// Auto-commit
+
+Napi::Value Connection::getAutoCommit(Napi::CallbackInfo const& info) {
+    clearWarnings();
+    return Napi::Boolean::New(info.Env(), _autocommit);
+}
+
+Napi::Value Connection::setAutoCommit(Napi::CallbackInfo const& info) {
+    if (!beginMethod(info, "setAutoCommit(flag)", {JS_BOOLEAN}, Callback::Never)) {
+        return {};
+    }
+    bool flag = true;
+    convertToBool(info[0], flag);
+    _autocommit = flag;
+    {
+        ScopedLock const lock(_pending_work_mutex);
+        _pending_work.push_back({CallOrder::nextJobNumber(), flag});
+        _has_pending_work = true;
+    }
+    // During a connect there may be no session to tell yet, and the change would be lost.
+    if (!_settings._non_blocking_set_operations && !_is_connecting) {
+        ErrorInfo error;
+        {
+            ConnectionLock const lock(this);
+            doPendingWork(error);
+        }
+        checkError(info.Env(), error);
+    }
+    return {};
+}
+
+bool Connection::runDueJobs(ErrorInfo& error) {
+    while (true) {
+        ScopedLock lock(_pending_work_mutex);
+        if (_pending_work.empty() || !CallOrder::isJobDue(_pending_work.front().number)) {
+            return true;
+        }
+        SetAutoCommitJob const job = _pending_work.front();
+        _pending_work.pop_front();
+        _has_pending_work = !_pending_work.empty();
+        lock.unlock();  // the next `setAutoCommit` must not wait for the database
+        if (!_setAutoCommit(job.flag, error)) {
+            return false;
+        }
+    }
+}
+
+bool Connection::_setAutoCommit(bool flag, ErrorInfo& error) {
+    if (_conn != nullptr && g_api.vexel_set_autocommit(_conn, flag ? 1 : 0) == 0) {
+        getFailureMsg(_conn, error);
+        return false;
+    }
+    return true;
+}
+
+// The implicit pool and the count of sessions
+
+Napi::Value Connection::clearPool(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = beginMethod(info, "clearPool([callback])", {optionalArgument(JS_FUNCTION)});
+    if (!arguments) {
+        return {};
+    }
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::clearPoolWork, &Connection::clearPoolAfter},
+                   Lane{});
+}
+
+void Connection::clearPoolWork(ErrorInfo& error, std::int32_t& count) {
+    ConnectionLock const lock(this);
+    count = g_conn_pool_manager().clearPool(error);
+}
+
+Napi::Value Connection::clearPoolAfter(ErrorInfo&, std::int32_t& count, Napi::Env env) {
+    return Napi::Number::New(env, count);
+}
+
+Napi::Value Connection::getPooledConnectionCount(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments =
+        beginMethod(info, "getPooledConnectionCount([connStr])", {optionalArgument(JS_STRING)}, Callback::Never);
+    if (!arguments) {
+        return {};
+    }
+    std::string const text = arguments.isPresent(0) ? info[0].As<Napi::String>().Utf8Value() : std::string();
+    ConnectionLock const lock(this);
+    return Napi::Number::New(info.Env(), g_conn_pool_manager().getConnectionCount(text));
+}
+
+Napi::Value Connection::getOpenConnectionCount(Napi::CallbackInfo const& info) {
+    clearWarnings();
+    return Napi::Number::New(info.Env(), OpenConnections::count());
+}
+
+// Warnings and printed lines
+
+void Connection::registerCallbacks(dqapi_connection* handle) {
+    g_api.vexel_register_message_callback(handle, messageCallback, this);
+    g_api.vexel_register_warning_callback(handle, warningCallback, this);
+}
+
+/// For a session that lives on without this object.
+void Connection::unregisterCallbacks(dqapi_connection* handle) {
+    g_api.vexel_register_warning_callback(handle, nullptr, nullptr);
+    g_api.vexel_register_message_callback(handle, nullptr, nullptr);
+}
+
+void Connection::warningCallback(dqapi_stmt*, char const* text, std::int32_t code, char const* sqlState, void* self) {
+    if (code != DQAPI_NO_MORE_ROWS) {
+        auto& connection = *static_cast<Connection*>(self);
+        ScopedLock const lock(connection._warnings_mutex);
+        connection._warnings.push_back({code, textOrEmpty(text), textOrEmpty(sqlState)});
+        connection._has_warnings = true;
+    }
+}
+
+/// Runs inside a call of the C API, and so under `_mutex`.
+void Connection::messageCallback(dqapi_stmt*, char const* text, std::int32_t, char const*, void* self) {
+    static_cast<Connection*>(self)->_print_messages.emplace_back(textOrEmpty(text));
+}
+
+std::vector<std::string> Connection::takePrintLines() {
+    return std::exchange(_print_messages, {});
+}
+
+std::vector<Connection::warningMessage> Connection::takeWarnings() {
+    ScopedLock const lock(_warnings_mutex);
+    _has_warnings = false;
+    return std::exchange(_warnings, {});
+}
+
+Napi::Value Connection::getWarnings(Napi::CallbackInfo const& info) {
+    std::vector<warningMessage> warnings;
+    {
+        ConnectionLock const lock(this);  // waits for the warnings of a running operation
+        warnings = takeWarnings();
+    }
+    Napi::Array result = Napi::Array::New(info.Env(), warnings.size());
+    for (std::uint32_t index = 0; index < warnings.size(); ++index) {
+        Napi::Object warning = Napi::Object::New(info.Env());
+        warning.Set("code", warnings[index].code);
+        warning.Set("message", warnings[index].message);
+        warning.Set("sqlState", warnings[index].sqlState);
+        result.Set(index, warning);
+    }
+    return result;
+}
+
+// The statements
+
+void Connection::addStatement(Statement* statement) {
+    if (!_is_disconnecting) {
+        ScopedLock const lock(_statements_mutex);
+        _statements.insert(statement);
+    }
+}
+
+void Connection::removeStatement(Statement* statement) {
+    ScopedLock const lock(_statements_mutex);
+    _statements.erase(statement);
+}
+
+void Connection::setStatementsDropping() {
+    ScopedLock const lock(_statements_mutex);
+    for (Statement* const statement : _statements) {
+        statement->_setDropping();
+    }
+}
+
+/// Frees every prepared handle of the session, under `_mutex`.
+void Connection::dropStatements() {
+    ScopedLock const lock(_statements_mutex);
+    for (Statement* const statement : _statements) {
+        statement->_drop();
+    }
+    for (auto const& [ticket, stmt] : std::exchange(_undelivered, {})) {
+        g_api.vexel_free_stmt(stmt);
+    }
+}
+
+void Connection::releaseStatements() {
+    ScopedLock lock(_statements_mutex);
+    std::unordered_set<Statement*> const dropped = std::exchange(_statements, {});
+    lock.unlock();
+    for (Statement* const statement : dropped) {
+        statement->release(true);
+    }
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,317 @@
+// What a connection does with its session.
+
+#include <memory>
+#include <utility>
+
+#include "Interfaces/node/src_napi/connection.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/execute_baton.hpp"
+#include "Interfaces/node/src_napi/js_parameters.hpp"
+#include "Interfaces/node/src_napi/js_result.hpp"
+#include "Interfaces/node/src_napi/statement.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+struct FreeStatement {
+    void operator()(dqapi_stmt* stmt) const { g_api.vexel_free_stmt(stmt); }
+};
+
+/// Freeing it clears the session's error, which must have been read by then.
+using OwnedStatement = std::unique_ptr<dqapi_stmt, FreeStatement>;
+
+bool setQueryTimeout(dqapi_stmt* stmt, ExecuteOptions const& options) {
+    return options.queryTimeout == ExecuteOptions::kNoQueryTimeout ||
+           g_api.vexel_set_query_timeout(stmt, options.queryTimeout) != 0;
+}
+
+}  // namespace
+
+/// `isValid`, with the reason why not.
+bool Connection::checkValid(ErrorInfo& error) const {
+    if (_is_cleaning) {
+        getErrorMsg(AddonError::CleanInProgress, error);
+    } else if (_is_aborting) {
+        getErrorMsg(AddonError::AbortInProgress, error);
+    } else if (!isUsable()) {
+        getErrorMsg(AddonError::NotConnected, error);
+    }
+    return !error.failed();
+}
+
+bool Connection::checkValid(Napi::CallbackInfo const& info, int callbackIndex) const {
+    ErrorInfo error;
+    if (!checkValid(error)) {
+        throwError(info, error, callbackIndex);
+    }
+    return !error.failed();
+}
+
+// exec
+
+Napi::Value Connection::execInternal(Napi::CallbackInfo const& info) {
+    clearWarnings();
+    int const callbackIndex = info[3].IsFunction() ? 3 : kNoCallback;
+    Napi::Value const parameters = info[1];
+    bool const hasParameters = parameters.IsObject();
+    if (info.Length() < 4 || !info[0].IsString() ||
+        !(hasParameters || parameters.IsNull() || parameters.IsUndefined())) {
+        throwError(info, AddonError::InvalidArguments,
+                   "Invalid parameter for function 'exec[ute](sql[, params][, options][, callback])'", callbackIndex);
+        return {};
+    }
+    if (!checkValid(info, callbackIndex)) {
+        return {};
+    }
+
+    auto baton = std::make_unique<ExecuteBaton>();
+    baton->sql = info[0].As<Napi::String>().Utf8Value();
+    baton->result.builder.setMemoryLimit(_settings._result_set_array_limit);
+    if (!baton->options.getExecuteOptions(info[2])) {
+        return {};
+    }
+    // There is no statement yet, and so there are neither names nor server types.
+    ErrorInfo error;
+    if (hasParameters && !getInputParameters(parameters, baton->parameters.inputs, {}, error, nullptr, false)) {
+        throwError(info, error, callbackIndex);
+        return {};
+    }
+    return runCall(info, callbackIndex, *this, Steps{&Connection::executeWork, &Connection::executeAfter}, lane(),
+                   std::move(baton));
+}
+
+void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
+    ConnectionLock const lock(this);
+    if (!checkValid(error) || !doPendingWork(error)) {
+        return;
+    }
+    OwnedStatement const stmt(g_api.vexel_prepare(_conn, baton.sql.c_str()));
+    if (stmt == nullptr) {
+        getFailureMsg(_conn, error);
+        return;
+    }
+    if (!baton.parameters.bind(_conn, stmt.get(), nullptr, error)) {
+        return;
+    }
+    if (!setQueryTimeout(stmt.get(), baton.options) || g_api.vexel_execute(stmt.get()) == 0) {
+        getFailureMsg(_conn, error);
+        return;
+    }
+    baton.result.functionCode = g_api.vexel_get_function_code(stmt.get());
+    fetchColumnInfos(stmt.get(), baton.result.columns, nullptr, error);
+    if (!error.failed()) {
+        packResult(_conn, stmt.get(), _row_set_size, baton.options.nestTables, baton.result, error);
+    }
+}
+
+Napi::Value Connection::executeAfter(ErrorInfo& error, ExecuteBaton& baton, Napi::Env env) {
+    return error.failed() || env.IsExceptionPending() ? Napi::Value() : fillResult(env, baton.result, error);
+}
+
+// prepare
+
+/// Between the two steps the handle belongs to the connection, under the ticket: a disconnect in between frees it.
+struct Connection::PrepareBaton {
+    std::uint64_t ticket = 0;
+    Statement::Prepared prepared;
+};
+
+Napi::Value Connection::prepare(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments =
+        beginMethod(info, "prepare(sql, [callback])", {JS_STRING, optionalArgument(JS_FUNCTION)});
+    if (!arguments || !checkValid(info, arguments.callbackIndex)) {
+        return {};
+    }
+    auto baton = std::make_unique<PrepareBaton>();
+    baton->ticket = ++_last_prepare_ticket;
+    baton->prepared.sql = info[0].As<Napi::String>().Utf8Value();
+    ++_prepare_count;
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::prepareWork, &Connection::prepareAfter},
+                   lane(), std::move(baton));
+}
+
+void Connection::prepareWork(ErrorInfo& error, PrepareBaton& baton) {
+    ConnectionLock const lock(this);
+    if (!checkValid(error) || !doPendingWork(error)) {
+        return;
+    }
+    OwnedStatement stmt(g_api.vexel_prepare(_conn, baton.prepared.sql.c_str()));
+    baton.prepared.stmt = stmt.get();
+    if (stmt == nullptr || !baton.prepared.describe()) {
+        getFailureMsg(_conn, error);
+        return;
+    }
+    ScopedLock const listLock(_statements_mutex);
+    dqapi_stmt*& noted = _undelivered[baton.ticket];
+    noted = stmt.release();
+}
+
+Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi::Env env) {
+    if (_prepare_count-- < 1) {
+        getErrorMsg(AddonError::InternalError, "Internal Error: no prepare in progress in prepareAfter", error);
+    }
+    if (error.failed() || env.IsExceptionPending()) {
+        return {};
+    }
+    // The flags alone would miss a disconnect that a connect has followed.
+    if (_is_disconnecting || _is_disconnected || !isUndelivered(baton.ticket)) {
+        getErrorMsg(AddonError::ConnectionGone, "The connection has been disconnected and cannot be used further",
+                    error);
+        return {};
+    }
+
+    Napi::Object const object = Statement::NewInstance(env.Null());
+    if (object.IsEmpty()) {
+        getErrorMsg(AddonError::GeneralError, error);
+        return {};
+    }
+    Statement* const statement = Statement::Unwrap(object);
+    if (statement->error().failed()) {
+        error = statement->error();
+        statement->release(true);
+        return {};
+    }
+    statement->init(*this, std::move(baton.prepared));
+    addStatement(statement);
+    ScopedLock const lock(_statements_mutex);
+    _undelivered.erase(baton.ticket);
+    return object;
+}
+
+bool Connection::isUndelivered(std::uint64_t ticket) {
+    ScopedLock const lock(_statements_mutex);
+    return _undelivered.contains(ticket);
+}
+
+// commit and rollback
+
+Napi::Value Connection::commit(Napi::CallbackInfo const& info) {
+    return endTransaction(info, "commit([callback])", {&Connection::commitWork, nullptr});
+}
+
+Napi::Value Connection::rollback(Napi::CallbackInfo const& info) {
+    return endTransaction(info, "rollback([callback])", {&Connection::rollbackWork, nullptr});
+}
+
+Napi::Value Connection::endTransaction(Napi::CallbackInfo const& info, char const* function, Steps<Connection> steps) {
+    CheckedArguments const arguments = beginMethod(info, function, {optionalArgument(JS_FUNCTION)});
+    if (!arguments || !checkValid(info, arguments.callbackIndex)) {
+        return {};
+    }
+    return runCall(info, arguments.callbackIndex, *this, steps, lane());
+}
+
+void Connection::commitWork(ErrorInfo& error, NoBaton&) {
+    ConnectionLock const lock(this);
+    if (checkValid(error) && doPendingWork(error) && g_api.vexel_commit(_conn) == 0) {
+        getFailureMsg(_conn, error);
+    }
+}
+
+void Connection::rollbackWork(ErrorInfo& error, NoBaton&) {
+    ConnectionLock const lock(this);
+    if (checkValid(error) && doPendingWork(error) && g_api.vexel_rollback(_conn) == 0) {
+        getFailureMsg(_conn, error);
+    }
+}
+
+// abort and cancel: both run beside the statement that they interrupt, in no lane and without `_mutex`
+
+Napi::Value Connection::abort(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = beginMethod(info, "abort([callback])", {optionalArgument(JS_FUNCTION)});
+    if (!arguments || !checkValid(info, arguments.callbackIndex)) {
+        return {};
+    }
+    _is_aborting = true;
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter},
+                   Lane{});
+}
+
+void Connection::abortWork(ErrorInfo& error, NoBaton&) {
+    if (!_is_aborting) {
+        getErrorMsg(AddonError::InvalidObject, error);
+    } else if (_is_cleaning) {
+        getErrorMsg(AddonError::CleanInProgress, error);
+    } else if (!isUsable()) {
+        getErrorMsg(AddonError::AbortInProgress, error);
+    } else {
+        interrupt(error);
+    }
+}
+
+Napi::Value Connection::abortAfter(ErrorInfo&, NoBaton&, Napi::Env) {
+    _is_aborting = false;
+    return {};
+}
+
+Napi::Value Connection::cancel(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments =
+        beginMethod(info, "cancel([options][, callback])",
+                    {optionalArgument(JS_OBJECT | JS_FUNCTION), optionalArgument(JS_FUNCTION)});
+    if (!arguments || !checkValid(info, arguments.callbackIndex)) {
+        return {};
+    }
+    auto options = std::make_unique<CancelOptions>();
+    if (arguments.isPresent(0)) {
+        options->getCancelOptions(info[0].As<Napi::Object>());
+    }
+    if (info.Env().IsExceptionPending()) {
+        return {};
+    }
+    return runCall(info, arguments.callbackIndex, *this,
+                   Steps<Connection, CancelOptions>{&Connection::cancelWork, nullptr}, Lane{}, std::move(options));
+}
+
+void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
+    if (checkValid(error)) {
+        interrupt(error);
+    }
+}
+
+void Connection::interrupt(ErrorInfo& error) {
+    ScopedLock const lock(_handle_mutex);
+    if (_conn == nullptr) {
+        getErrorMsg(AddonError::NotConnected, error);
+    } else if (g_api.vexel_cancel(_conn) == 0) {
+        getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
+    }
+}
+
+// clean
+
+Napi::Value Connection::clean(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = beginMethod(info, "clean([callback])", {optionalArgument(JS_FUNCTION)});
+    if (!arguments || !checkValid(info, arguments.callbackIndex)) {
+        return {};
+    }
+    if (_prepare_count > 0) {
+        throwError(info, AddonError::PrepareInProgress, arguments.callbackIndex);
+        return {};
+    }
+    _is_cleaning = true;
+    setStatementsDropping();
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::cleanWork, &Connection::cleanAfter},
+                   Lane{});
+}
+
+void Connection::cleanWork(ErrorInfo& error, NoBaton&) {
+    ConnectionLock const lock(this);
+    if (!_is_cleaning) {
+        getErrorMsg(AddonError::InvalidObject, error);
+    } else if (!isUsable()) {
+        getErrorMsg(AddonError::NotConnected, error);
+    } else if (doPendingWork(error)) {
+        dropStatements();
+        clientClean(_conn, error);
+    }
+}
+
+Napi::Value Connection::cleanAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
+    if (!error.failed()) {
+        releaseStatements();
+    }
+    endPhase(_is_cleaning, "Internal Error: no clean in progress in cleanAfter", error);
+    return {};
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,455 @@
+#include "Interfaces/node/src_napi/connection_pool.hpp"
+
+#include <algorithm>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "Interfaces/node/src_napi/connection.hpp"
+#include "Interfaces/node/src_napi/connection_string.hpp"
+#include "Interfaces/node/src_napi/detached_thread.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/utils.hpp"
+#include "zemt/impl/never_destroyed.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+using WaitLock = InterfacesCommon::MutexScopedLock<SynchronizationClient::Mutex>;
+
+/// A waiting request looks up this often, to see whether all work has been stopped.
+constexpr std::chrono::microseconds kWaitSlice{50'000};
+
+Napi::FunctionReference& s_constructor() {
+    static zemtc::impl::never_destroyed<Napi::FunctionReference> constructor;
+    return constructor.value;
+}
+
+constinit std::mutex g_max_waiting_threads_mutex;
+constinit std::int32_t g_max_waiting_threads = 0;
+
+/// A place among the threads that wait for any pool. They are few, so that workers are left to return connections.
+class WaitingSlot {
+public:
+    WaitingSlot() = default;
+    WaitingSlot(WaitingSlot const&) = delete;
+    WaitingSlot& operator=(WaitingSlot const&) = delete;
+
+    ~WaitingSlot() {
+        if (m_occupied) {
+            std::lock_guard const lock(g_max_waiting_threads_mutex);
+            --g_max_waiting_threads;
+        }
+    }
+
+    /// Returns whether this has a place now.
+    bool occupy() {
+        std::int64_t const bound =
+            std::int64_t{get_fixed_thread_count()} * g_threadpool_percent_for_connpool_wait / 100;
+        std::lock_guard const lock(g_max_waiting_threads_mutex);
+        if (!m_occupied && g_max_waiting_threads <= bound) {
+            ++g_max_waiting_threads;
+            m_occupied = true;
+        }
+        return m_occupied;
+    }
+
+private:
+    bool m_occupied = false;
+};
+
+/// Says what is wrong with an argument that is no string or object, or returns true.
+bool checkTextOrObject(Napi::Value const& value, int index, char const* function, ErrorInfo& error) {
+    if (!value.IsString() && !value.IsObject()) {
+        getErrorMsgIP(index, function, "string|object", getJSTypeName(getJSType(value)), error);
+        return false;
+    }
+    return true;
+}
+
+/// The check of the methods whose first argument is their callback, if they have one.
+CheckedArguments checkCallback(Napi::CallbackInfo const& info, char const* function) {
+    if (info[0].IsUndefined()) {
+        return {.passed = true};
+    }
+    return checkParameters(info, function, {JS_FUNCTION});
+}
+
+bool isImplicitPoolingPair(std::string_view pair) {
+    constexpr std::string_view kKeys[] = {"pooling", "maxPoolSize", "connectionLiftTime", "poolingCheck"};
+    std::string const key = trimString(keyOfPair(pair));
+    return std::ranges::any_of(kKeys, [&key](std::string_view known) { return compareString(key, known, false); });
+}
+
+std::string getVEXAConnectionString(std::string_view text) {
+    ConnectionStringWriter writer;
+    for (std::string_view const piece : splitPairs(text)) {
+        if (std::string const pair = trimString(piece); !isDriverSpecificConnectionProperty(pair)) {
+            writer.addPair(pair);
+        }
+    }
+    return writer.text();
+}
+
+ConnectParameters withoutDriverProperties(ConnectParameters const& all) {
+    ConnectParameters passedOn;
+    passedOn._conn_str = getVEXAConnectionString(all._conn_str);
+    passedOn._params_from_object = all._params_from_object;
+    for (std::size_t index = 0; index < all._prop_keys.size(); ++index) {
+        if (!isDriverSpecificConnectionProperty(all._prop_keys[index])) {
+            passedOn._prop_keys.push_back(all._prop_keys[index]);
+            passedOn._prop_values.push_back(all._prop_values[index]);
+        }
+    }
+    return passedOn;
+}
+
+}  // namespace
+
+/// The baton of `getConnection`.
+struct ConnectionPool::Request {
+    Request() = default;
+    Request(Request const&) = delete;
+    Request& operator=(Request const&) = delete;
+
+    ~Request() {
+        if (onWait != nullptr && !stopped_all_work) {
+            onWait.Release();
+        }
+    }
+
+    dqapi_connection* handle = nullptr;
+    bool isReserved = false;  ///< It counts in `_pending_count`.
+    Napi::ThreadSafeFunction onWait;
+};
+
+void ConnectionPool::Init(Napi::Env env, Napi::Object exports) {
+    Napi::Function const constructor =
+        DefineClass(env, "ConnectionPool",
+                    {
+                        InstanceMethod<&ConnectionPool::getConnection>("getConnection"),
+                        InstanceMethod<&ConnectionPool::setProperties>("setProperties"),
+                        InstanceMethod<&ConnectionPool::getProperties>("getProperties"),
+                        InstanceMethod<&ConnectionPool::clear>("clear"),
+                        InstanceMethod<&ConnectionPool::getPooledCount>("getPooledCount"),
+                        InstanceMethod<&ConnectionPool::getInUseCount>("getInUseCount"),
+                    });
+    s_constructor() = Napi::Persistent(constructor);
+    exports.Set("ConnectionPool", constructor);
+}
+
+Napi::Object ConnectionPool::NewInstance(Napi::Value const& connectParameters, Napi::Value const& poolParameters) {
+    return s_constructor().New({connectParameters, poolParameters});
+}
+
+ConnectionPool::ConnectionPool(Napi::CallbackInfo const& info) : ObjectWrap(info) {
+    if (mutexInit(_pool_mutex, &_error)) {
+        configure(info[0], info[1]);
+    }
+}
+
+void ConnectionPool::configure(Napi::Value const& connectParameters, Napi::Value const& poolParameters) {
+    constexpr char const* kUsage = "createPool(conn_params[, pool_params])";
+    ConnectParameters parameters;
+    if (!checkTextOrObject(connectParameters, 0, kUsage, _error) || !parameters.read(connectParameters)) {
+        return;
+    }
+    std::string user;
+    std::string password;
+    removeUidPwdFromConnString(parameters._conn_str, user, password);
+    _credentials._user.set(user.c_str(), Corvane::EncodedString::ZeroTerminated, Credentials::kEncoding);
+    _credentials._password.set(password.c_str(), Corvane::EncodedString::ZeroTerminated, Credentials::kEncoding);
+    _conn_str = parameters._conn_str.append(kCharsetSuffix).append(";");
+    _session_parameters = withoutDriverProperties(parameters);
+
+    if (!poolParameters.IsUndefined() && !poolParameters.IsNull()) {
+        if (!checkTextOrObject(poolParameters, 1, kUsage, _error)) {
+            return;
+        }
+        updateProperties(poolParameters, _error);
+    }
+    if (!choosePoolType(PoolType::Explicit)) {
+        getErrorMsg(AddonError::ImplicitPoolInUse, _error);
+    } else if (std::ranges::any_of(splitPairs(_conn_str), isImplicitPoolingPair)) {
+        getErrorMsg(AddonError::ImplicitPropertyInExplicitPool, _error);
+    }
+}
+
+ConnectionPool::~ConnectionPool() {
+    _alive_marker = kDestroyed;
+    if (stopped_all_work || _pooled.empty()) {
+        return;
+    }
+    std::vector<dqapi_connection*> handles;
+    for (PooledConnectionResource const& resource : _pooled) {
+        handles.push_back(resource.handle);
+    }
+    runDetached([handles] {
+        for (dqapi_connection* const handle : handles) {
+            closeSession(handle);
+        }
+    });
+}
+
+// Properties and counts
+
+Napi::Value ConnectionPool::setProperties(Napi::CallbackInfo const& info) {
+    ErrorInfo error;
+    if (checkTextOrObject(info[0], 0, "setProperties(property_params|property_str)", error)) {
+        updateProperties(info[0], error);
+    }
+    checkError(info.Env(), error);
+    return info.Env().Null();
+}
+
+void ConnectionPool::updateProperties(Napi::Value const& properties, ErrorInfo& error) {
+    if (PoolPropertyChanges changes; readPoolProperties(properties, changes)) {
+        ScopedLock const lock(_pool_mutex);
+        _properties.updateProperties(error, changes, static_cast<std::int32_t>(_pooled.size()), _in_use_count);
+    }
+}
+
+Napi::Value ConnectionPool::getProperties(Napi::CallbackInfo const& info) {
+    return Napi::String::New(info.Env(), underPoolMutex([this] { return _properties.toText(); }));
+}
+
+Napi::Value ConnectionPool::getPooledCount(Napi::CallbackInfo const& info) {
+    return Napi::Number::New(info.Env(), underPoolMutex([this] { return static_cast<double>(_pooled.size()); }));
+}
+
+Napi::Value ConnectionPool::getInUseCount(Napi::CallbackInfo const& info) {
+    return Napi::Number::New(info.Env(), underPoolMutex([this] { return _in_use_count; }));
+}
+
+// Handing out
+
+Napi::Value ConnectionPool::getConnection(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = checkCallback(info, "getConnection([callback])");
+    if (!arguments) {
+        return {};
+    }
+    if (_error.failed()) {
+        throwError(info, _error, arguments.callbackIndex);
+        return {};
+    }
+    auto request = std::make_unique<Request>();
+    if (arguments.hasCallback() && info[1].IsFunction()) {
+        request->onWait =
+            Napi::ThreadSafeFunction::New(info.Env(), info[1].As<Napi::Function>(), "OnWaitCallback", 0, 1);
+        request->onWait.Unref(info.Env());  // the request itself keeps the process alive, unless all work is stopped
+    }
+    return runCall(info, arguments.callbackIndex, *this,
+                   Steps{&ConnectionPool::getConnectionWork, &ConnectionPool::getConnectionAfter}, Lane{},
+                   std::move(request));
+}
+
+void ConnectionPool::getConnectionWork(ErrorInfo& error, Request& request) {
+    if (OpenConnections::isLimitReached()) {
+        getErrorMsg(AddonError::TooManyConnections, error);
+    } else {
+        acquire(error, request);
+    }
+}
+
+Napi::Value ConnectionPool::getConnectionAfter(ErrorInfo& error, Request& request, Napi::Env env) {
+    Napi::Object object;
+    if (!error.failed()) {
+        object = Connection::NewInstance(env.Null());
+        if (env.IsExceptionPending()) {
+            getErrorMsg(AddonError::GeneralError, error);
+        } else {
+            Connection::Unwrap(object)->init(*this, _conn_str, _credentials, request.handle, error);
+        }
+    }
+    if (error.failed()) {
+        if (request.handle != nullptr) {
+            closeSessionLater(request.handle);
+        }
+        cancelReservation(request);
+        return {};
+    }
+    ScopedLock const lock(_pool_mutex);
+    --_pending_count;
+    ++_in_use_count;
+    return object;
+}
+
+/// Gives the request an idle or a new session, and a reservation for it.
+void ConnectionPool::acquire(ErrorInfo& error, Request& request) {
+    evictTimeoutPooledConnections();
+    if (!reserve(request)) {
+        getErrorMsg(AddonError::PoolExhausted, error);
+    } else if (request.handle == nullptr) {
+        request.handle = createBrandNewConnection(error);
+        if (request.handle == nullptr) {
+            cancelReservation(request);
+        }
+    }
+}
+
+/// Waits for a reservation if the pool allows that. Each wake-up that comes to nothing starts the full time-out anew.
+bool ConnectionPool::reserve(Request& request) {
+    WaitingSlot slot;
+    std::optional<TimePoint> deadline;
+    while (true) {
+        // Read first: what happens after the look into the pool is then seen as a change, and can't be missed.
+        std::uint64_t const seen = generation();
+        if (tryReserve(request)) {
+            return true;
+        }
+        if (stopped_all_work || (deadline && TimePoint::clock::now() >= *deadline)) {
+            return false;
+        }
+        if (!deadline) {
+            std::int32_t const timeout = underPoolMutex([this] { return _properties.maxWaitTimeoutIfPoolExhausted; });
+            if (timeout <= 0 || !slot.occupy()) {
+                return false;
+            }
+            deadline = TimePoint::clock::now() + std::chrono::milliseconds(timeout);
+            if (request.onWait != nullptr) {
+                request.onWait.NonBlockingCall();
+            }
+        }
+        if (waitForChange(seen, *deadline)) {
+            deadline.reset();
+        }
+    }
+}
+
+/// Reserves the session that came back last, or else the room for a new one.
+bool ConnectionPool::tryReserve(Request& request) {
+    ScopedLock const lock(_pool_mutex);
+    if (!_pooled.empty()) {
+        request.handle = _pooled.back().handle;
+        _pooled.pop_back();
+    } else if (maxLimitReached()) {
+        return false;
+    }
+    ++_pending_count;
+    request.isReserved = true;
+    return true;
+}
+
+void ConnectionPool::cancelReservation(Request& request) {
+    if (std::exchange(request.isReserved, false)) {
+        underPoolMutex([this] { --_pending_count; });
+        wakeOneWaiter();
+    }
+}
+
+bool ConnectionPool::maxLimitReached() const {
+    return _properties.maxConnectedOrPooled != 0 &&
+           std::ssize(_pooled) + _pending_count + _in_use_count >= _properties.maxConnectedOrPooled;
+}
+
+dqapi_connection* ConnectionPool::createBrandNewConnection(ErrorInfo& error) const {
+    if (g_api.initialized == 0) {
+        getErrorMsg(AddonError::CannotInitializeApi, error);
+        return nullptr;
+    }
+    dqapi_connection* const handle = g_api.vexel_new_connection();
+    if (handle == nullptr) {
+        getErrorMsg(AddonError::AllocationFailed, error);
+        return nullptr;
+    }
+    if (!_session_parameters.openSession(handle)) {
+        getFailureMsg(handle, error);
+        g_api.vexel_free_connection(handle);
+        return nullptr;
+    }
+    OpenConnections::increment();
+    return handle;
+}
+
+// Taking back
+
+void ConnectionPool::returnConnection(dqapi_connection* handle, Credentials const& credentials, bool keep) {
+    evictTimeoutPooledConnections();
+    dqapi_connection* overflow = nullptr;
+    {
+        ScopedLock const lock(_pool_mutex);
+        if (keep) {
+            _pooled.push_back({handle, TimePoint::clock::now(), credentials});
+            if (_properties.poolCapacity > 0 && std::ssize(_pooled) > _properties.poolCapacity) {
+                overflow = _pooled.front().handle;
+                _pooled.pop_front();
+            }
+        }
+        --_in_use_count;
+    }
+    if (overflow != nullptr) {
+        closeSession(overflow);
+    }
+    wakeOneWaiter();
+}
+
+void ConnectionPool::forgetConnection() {
+    underPoolMutex([this] { --_in_use_count; });
+    wakeOneWaiter();
+}
+
+Napi::Value ConnectionPool::clear(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = checkCallback(info, "clear([callback])");
+    if (!arguments) {
+        return {};
+    }
+    return runCall(info, arguments.callbackIndex, *this, Steps{&ConnectionPool::clearWork, &ConnectionPool::clearAfter},
+                   Lane{});
+}
+
+void ConnectionPool::clearWork(ErrorInfo& error, std::int32_t& count) {
+    Resources const taken = underPoolMutex([this] { return std::exchange(_pooled, {}); });
+    count = static_cast<std::int32_t>(taken.size());
+    closeAll(taken, &error);
+}
+
+Napi::Value ConnectionPool::clearAfter(ErrorInfo&, std::int32_t& count, Napi::Env env) {
+    return Napi::Number::New(env, count);
+}
+
+void ConnectionPool::evictTimeoutPooledConnections() {
+    Resources evicted;
+    {
+        ScopedLock const lock(_pool_mutex);
+        while (!_pooled.empty() && hasExpired(_pooled.front().pooledTime, _properties.maxPooledIdleTime)) {
+            evicted.splice(evicted.end(), _pooled, _pooled.begin());
+        }
+    }
+    closeAll(evicted, nullptr);
+}
+
+void ConnectionPool::closeAll(Resources const& resources, ErrorInfo* error) {
+    for (PooledConnectionResource const& resource : resources) {
+        closeSession(resource.handle, error);
+        wakeOneWaiter();
+    }
+}
+
+// Waiting
+
+std::uint64_t ConnectionPool::generation() {
+    WaitLock const lock(_wait_mutex);
+    return _generation;
+}
+
+/// Waits for one slice at most. Returns whether the request was woken.
+bool ConnectionPool::waitForChange(std::uint64_t seenGeneration, TimePoint deadline) {
+    using std::chrono::microseconds;
+    auto const left = std::chrono::ceil<microseconds>(deadline - TimePoint::clock::now());
+    microseconds const slice = std::clamp(left, microseconds(1), kWaitSlice);  // 0 would be for ever
+    WaitLock const lock(_wait_mutex);
+    if (_generation == seenGeneration && _cond_var.timedWait(_wait_mutex, slice.count())) {
+        return false;
+    }
+    return _generation != seenGeneration;
+}
+
+void ConnectionPool::wakeOneWaiter() {
+    WaitLock const lock(_wait_mutex);
+    ++_generation;
+    _cond_var.signal();
+}
+
+}  // namespace orvik_talvo_client_2_28_20

@@ -1,0 +1,295 @@
+// How a connection comes by its session, and what becomes of the session afterwards.
+
+#include <utility>
+
+#include "Interfaces/node/src_napi/connection.hpp"
+#include "Interfaces/node/src_napi/connection_pool.hpp"
+#include "Interfaces/node/src_napi/connection_pool_manager.hpp"
+#include "Interfaces/node/src_napi/connection_string.hpp"
+#include "Interfaces/node/src_napi/detached_thread.hpp"
+#include "Interfaces/node/src_napi/dqapi_interface.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+namespace {
+
+bool isNothing(Napi::Value const& value) {
+    return value.IsUndefined() || value.IsNull();
+}
+
+/// The first argument is present when it is the parameters.
+CheckedArguments checkConnectArguments(Napi::CallbackInfo const& info) {
+    if (info.Length() == 1 && info[0].IsFunction()) {
+        return {.passed = true, .callbackIndex = 0};
+    }
+    int const callbackIndex = info[1].IsFunction() ? 1 : kNoCallback;
+    auto const refuse = [&](int index, char const* expected) {
+        throwErrorIP(info, index, "connect(conn_params[, callback])", expected, getJSTypeName(getJSType(info[index])),
+                     callbackIndex);
+        return CheckedArguments{};
+    };
+    if (callbackIndex == kNoCallback && !isNothing(info[1])) {
+        return refuse(1, "function");
+    }
+    bool const hasParameters = info[0].IsString() || info[0].IsObject() || info[0].IsNumber();
+    if (!hasParameters && !isNothing(info[0])) {
+        return refuse(0, "string|object");
+    }
+    return {.passed = true, .callbackIndex = callbackIndex, .presentMask = hasParameters ? 1U : 0U};
+}
+
+}  // namespace
+
+// Connecting
+
+Napi::Value Connection::connect(Napi::CallbackInfo const& info) {
+    clearWarnings();
+    CheckedArguments const arguments = checkConnectArguments(info);
+    if (!arguments) {
+        return {};
+    }
+    // Read before the state is tested: a getter may do anything to this object.
+    ConnectParameters parameters;
+    bool const hasNewParameters = arguments.isPresent(0) && !info[0].IsNumber();
+    if (hasNewParameters && !parameters.read(info[0])) {
+        return {};
+    }
+    if (ErrorInfo error; !checkCanConnect(error)) {
+        throwError(info, error, arguments.callbackIndex);
+        return {};
+    }
+
+    if (hasNewParameters) {
+        _parameters = std::move(parameters);
+        _properties_pending = true;
+    }
+    _from_native_handle = info[0].IsNumber();
+    if (_from_native_handle) {
+        _native_handle = info[0].As<Napi::Number>().Int64Value();
+    } else if (_properties_pending && !_error.failed()) {
+        _parameters._conn_str += kCharsetSuffix;
+        interpretParameters();
+    }
+    if (_error.failed()) {
+        throwError(info, _error, kNoCallback);
+        return {};
+    }
+    if (_settings._pooling && !choosePoolType(PoolType::Implicit)) {
+        throwError(info, AddonError::ExplicitPoolInUse, arguments.callbackIndex);
+        return {};
+    }
+
+    _is_connecting = true;
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::connectWork, &Connection::connectAfter},
+                   lane(), std::make_unique<ConnectBaton>(ConnectBaton{_autocommit}));
+}
+
+bool Connection::checkCanConnect(ErrorInfo& error) const {
+    if (_is_disconnecting || _is_connecting || _is_cleaning || _is_aborting) {
+        getErrorMsg(AddonError::InvalidObject, error);
+    } else if (_is_connected) {
+        getErrorMsg(AddonError::AlreadyConnected, error);
+    } else if (_is_owned_by_pool) {
+        getErrorMsg(AddonError::ConnectionOwnedByPool, error);
+    }
+    return !error.failed();
+}
+
+void Connection::interpretParameters() {
+    _identity = _parameters.getConnectionProperties(_settings, _error);
+    _properties_pending = _error.failed();
+}
+
+void Connection::connectWork(ErrorInfo& error, ConnectBaton& baton) {
+    ConnectionLock const lock(this);
+    if (!_is_connecting || !_is_disconnected || _is_connected || _is_disconnecting || _is_cleaning || _is_aborting) {
+        getErrorMsg(AddonError::InvalidObject, error);
+        return;
+    }
+    if (g_api.initialized == 0) {
+        getErrorMsg(AddonError::CannotInitializeApi, error);
+        return;
+    }
+    if (OpenConnections::isLimitReached() && !g_conn_pool_manager().freeOldestConnection()) {
+        getErrorMsg(AddonError::TooManyConnections, error);
+        return;
+    }
+
+    dqapi_connection* const parked = takeParkedSession();
+    dqapi_connection* const handle = parked != nullptr ? parked : openSession(error);
+    if (handle == nullptr) {
+        return;
+    }
+    attachSession(handle);
+
+    // A new session commits by itself; a parked one does what its last user has told it.
+    if ((parked == nullptr && baton.autocommit) || _setAutoCommit(baton.autocommit, error)) {
+        doPendingWork(error);
+    }
+}
+
+Napi::Value Connection::connectAfter(ErrorInfo& error, ConnectBaton&, Napi::Env) {
+    endPhase(_is_connecting, "Internal Error: no connect in progress in connectAfter", error);
+    return {};
+}
+
+dqapi_connection* Connection::takeParkedSession() {
+    if (!_settings._pooling || _from_native_handle) {
+        return nullptr;
+    }
+    return g_conn_pool_manager().allocate(_identity, _settings._pool_key, _connect_time);
+}
+
+/// A further session, counted as open, or null with an error.
+dqapi_connection* Connection::openSession(ErrorInfo& error) {
+    dqapi_connection* const handle =
+        _from_native_handle ? g_api.vexel_make_connection(_native_handle) : g_api.vexel_new_connection();
+    if (handle == nullptr) {
+        if (_from_native_handle) {
+            getFailureMsg(nullptr, error);
+        } else {
+            getErrorMsg(AddonError::AllocationFailed, error);
+        }
+        return nullptr;
+    }
+    if (!_from_native_handle) {
+        registerCallbacks(handle);  // for the warnings of the logon
+        g_api.vexel_set_connect_property(handle, "DATATRUNCATIONERROR",
+                                         _settings._data_truncation_error ? "TRUE" : "FALSE");
+        if (!_parameters.openSession(handle)) {
+            getFailureMsg(handle, error);
+            g_api.vexel_free_connection(handle);
+            return nullptr;
+        }
+        _connect_time = TimePoint::clock::now();
+    }
+    OpenConnections::increment();
+    return handle;
+}
+
+void Connection::init(ConnectionPool& pool, std::string const& text, Credentials const& credentials,
+                      dqapi_connection* handle, ErrorInfo& error) {
+    ConnectionLock const lock(this);
+    _is_owned_by_pool = true;
+    _credentials = credentials;
+    _parameters._conn_str = text;
+    interpretParameters();
+    if (_error.failed()) {
+        error = _error;
+    } else if (g_api.vexel_set_autocommit(handle, _autocommit ? 1 : 0) == 0) {
+        getFailureMsg(handle, error);
+    } else {
+        _pool = Held(&pool);
+        attachSession(handle);
+    }
+}
+
+void Connection::attachSession(dqapi_connection* handle) {
+    registerCallbacks(handle);
+    exchangeHandle(handle);
+    _is_connected = true;
+    _is_disconnected = false;
+}
+
+dqapi_connection* Connection::exchangeHandle(dqapi_connection* handle) {
+    ScopedLock const lock(_handle_mutex);
+    return _conn.exchange(handle);
+}
+
+// Disconnecting
+
+Napi::Value Connection::disconnect(Napi::CallbackInfo const& info) {
+    CheckedArguments const arguments = beginMethod(info, "disconnect([callback])", {optionalArgument(JS_FUNCTION)});
+    if (!arguments) {
+        return {};
+    }
+    if (_is_aborting) {
+        throwError(info, AddonError::AbortInProgress, arguments.callbackIndex);
+        return {};
+    }
+    if (!isUsable()) {
+        if (arguments.hasCallback()) {
+            asyncReturnUndefined(info[arguments.callbackIndex].As<Napi::Function>());
+        }
+        return {};
+    }
+    _is_disconnecting = true;
+    setStatementsDropping();
+    return runCall(info, arguments.callbackIndex, *this,
+                   Steps{&Connection::disconnectWork, &Connection::disconnectAfter}, lane());
+}
+
+void Connection::disconnectWork(ErrorInfo& error, NoBaton&) {
+    ConnectionLock const lock(this);
+    if (_conn == nullptr || !_is_connected || _is_disconnected) {
+        getErrorMsg(AddonError::NotConnected, error);
+        return;
+    }
+    if (!_is_disconnecting || _is_connecting) {
+        getErrorMsg(AddonError::InvalidObject, error);
+        return;
+    }
+    dropStatements();
+    _is_disconnected = true;
+    dqapi_connection* const handle = exchangeHandle(nullptr);
+    unregisterCallbacks(handle);
+    disposeOfSession(handle, error);
+    _is_connected = false;
+}
+
+Napi::Value Connection::disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
+    releaseStatements();
+    endPhase(_is_disconnecting, "Internal Error: no disconnect in progress in disconnectAfter", error);
+    _pool.reset();
+    return {};
+}
+
+/// Gives the session to the pool that wants it, or closes it. One that can't be cleaned is of no use to a next user.
+void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
+    if (_from_native_handle) {
+        g_api.vexel_free_connection(handle);
+        OpenConnections::decrement();
+        return;
+    }
+    bool const isReusable =
+        (_pool || _settings._pooling) && (!_settings._cleanup_when_return_to_pool || clientClean(handle, error));
+    if (_pool && _pool->isAlive()) {
+        if (!isReusable) {
+            closeSession(handle);
+        }
+        _pool->returnConnection(handle, _credentials, isReusable);
+    } else if (_pool || !isReusable || !park(handle)) {
+        closeSession(handle);
+    }
+}
+
+bool Connection::park(dqapi_connection* handle) {
+    ConnectionPoolManager& pool = g_conn_pool_manager();
+    std::int32_t const limit = g_max_pool_size;
+    return (limit <= 0 || pool.getConnectionCount() < limit) && pool.add(_identity, _settings, handle, _connect_time);
+}
+
+bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error) const {
+    if (g_api.vexel_rollback(handle) == 0 ||
+        g_api.vexel_set_transaction_isolation(handle, _settings._isolation_level) == 0) {
+        getFailureMsg(handle, error);
+        return false;
+    }
+    return true;
+}
+
+/// The end of a session whose connection is collected. The collector doesn't wait for the database.
+void Connection::abandonSession() {
+    dqapi_connection* const handle = _conn;
+    unregisterCallbacks(handle);
+    if (_from_native_handle) {
+        runDetached([handle] { g_api.vexel_free_connection(handle); });
+        OpenConnections::decrement();
+    } else {
+        closeSessionLater(handle);
+    }
+    if (_pool) {
+        _pool->forgetConnection();
+    }
+}
+
+}  // namespace orvik_talvo_client_2_28_20
