@@ -292,17 +292,18 @@ void ConnectionPool::acquire(ErrorInfo& error, Request& request) {
 /// Waits for a reservation if the pool allows that. Each wake-up that comes to nothing starts the full time-out anew.
 bool ConnectionPool::reserve(Request& request) {
     WaitingSlot slot;
-    std::optional<TimePoint> deadline;
+    constexpr TimePoint NotWaiting = TimePoint::max();
+    TimePoint deadline = NotWaiting;
     while (true) {
         // Read first: what happens after the look into the pool is then seen as a change, and can't be missed.
         std::uint64_t const seen = generation();
         if (tryReserve(request)) {
             return true;
         }
-        if (stopped_all_work || (deadline && TimePoint::clock::now() >= *deadline)) {
+        if (stopped_all_work || TimePoint::clock::now() >= deadline) {
             return false;
         }
-        if (!deadline) {
+        if (deadline == NotWaiting) {
             std::int32_t const timeout = underPoolMutex([this] { return _properties.maxWaitTimeoutIfPoolExhausted; });
             if (timeout <= 0 || !slot.occupy()) {
                 return false;
@@ -312,8 +313,8 @@ bool ConnectionPool::reserve(Request& request) {
                 request.onWait.NonBlockingCall();
             }
         }
-        if (waitForChange(seen, *deadline)) {
-            deadline.reset();
+        if (waitForChange(seen, deadline)) {
+            deadline = NotWaiting;
         }
     }
 }
