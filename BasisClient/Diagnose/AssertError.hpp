@@ -7,7 +7,6 @@
 //     failAssertion("state == Idle", "Unexpected state $state$", zemtc::message_argument("state", state));
 
 #include <cerrno>
-#include <source_location>
 
 #include "zemt/stdexcept.hpp"
 
@@ -52,8 +51,9 @@ private:
 
 /// The text of a condition that doesn't hold, and the place that says so.
 struct FailedCondition {
-    FailedCondition(char const* conditionText, std::source_location place = std::source_location::current()) noexcept
-        : text(conditionText), file(place.file_name()), line(static_cast<int>(place.line())) {}
+    FailedCondition(char const* conditionText, char const* callerFile = __builtin_FILE(),
+                    int callerLine = __builtin_LINE()) noexcept
+        : text(conditionText), file(callerFile), line(callerLine) {}
 
     char const* text;
     char const* file;
