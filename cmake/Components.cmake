@@ -23,17 +23,26 @@ function(talvo_find_sources prefix)
     set(${prefix}_code ${all} PARENT_SCOPE)
 endfunction()
 
+# Makes `target` take every object of the named components, also those that nothing refers to: they may register error
+# codes, exception creators or trace topics while they are loaded.
+function(talvo_link_whole target)
+    foreach(component IN LISTS ARGN)
+        set_property(TARGET ${target} PROPERTY LINK_LIBRARY_OVERRIDE_${component} WHOLE_ARCHIVE)
+    endforeach()
+endfunction()
+
 # Adds the program "foo" for foo_main.cpp, linked with the remaining arguments.
 function(talvo_program source)
     get_filename_component(name ${source} NAME_WE)
     string(REGEX REPLACE "_main$" "" name ${name})
     add_executable(${name} ${source})
     target_link_libraries(${name} PRIVATE ${ARGN})
+    talvo_link_whole(${name} talvo_base)
 endfunction()
 
 # talvo_component(<name> FOLDERS <folder>... USES <library>... [TESTS_USE <library>...])
 function(talvo_component name)
-    cmake_parse_arguments(arg "WHOLE" "" "FOLDERS;USES;TESTS_USE" ${ARGN})
+    cmake_parse_arguments(arg "" "" "FOLDERS;USES;TESTS_USE" ${ARGN})
     talvo_find_sources(own ${arg_FOLDERS})
     if(own_code)
         add_library(${name} STATIC ${own_code})

@@ -30,6 +30,7 @@ macro(talvo_test_program source)
     string(REPLACE "/" "_" name ${name})
     add_executable(${name} ${source})
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+    talvo_link_whole(${name} talvo_base)
 endmacro()
 
 # A GoogleTest program, linked with the remaining arguments.
