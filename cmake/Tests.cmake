@@ -9,6 +9,7 @@ set(TALVO_TEST_ENVIRONMENT
     TALVO_BUILD_DIR=${PROJECT_BINARY_DIR}
     UBSAN_OPTIONS=print_stacktrace=1
     ASAN_OPTIONS=allocator_may_return_null=1
+    LSAN_OPTIONS=print_suppressions=0:suppressions=${PROJECT_SOURCE_DIR}/testing/lsan.supp
     TSAN_OPTIONS=halt_on_error=1:allocator_may_return_null=1:suppressions=${PROJECT_SOURCE_DIR}/testing/tsan.supp)
 
 # Registers a test of the given name and command; `source` is searched for tests with "Concurrent" in their names.
