@@ -1,0 +1,45 @@
+'use strict';
+
+const assert = require('node:assert/strict');
+const { test } = require('node:test');
+const { connect, inNewProcess } = require('../Interfaces/node/test/fixture');
+
+/** Resolves to the arguments that the callback gets. */
+const callbackArguments = (call) => new Promise((resolve) => call((...args) => resolve(args)));
+
+test('exec takes its optional arguments in every combination', async (t) => {
+    const connection = connect(t);
+    connection.exec('CREATE TABLE t AS SELECT 7 AS n');
+    for (const [sql, args, result] of [
+        ['SELECT n FROM t', [], [{ n: 7 }]],
+        ['SELECT n FROM t WHERE n > ?', [[7]], []],
+        ['UPDATE t SET n = ?', [[7], {}], 1],
+        ['SELECT n FROM t', [null, { ROWSASARRAY: 'True' }], [[7]]],
+        ['SELECT n FROM t', [null, { rowsAsArray: 1 }], [{ n: 7 }]],
+        ['SELECT n FROM t', [undefined, Object.create({ nestTables: true })], [{ t: { n: 7 } }]],
+    ]) {
+        const statement = connection.prepare(sql);
+        for (const exec of [connection.execute.bind(connection, sql), statement.execute.bind(statement)]) {
+            assert.deepEqual(exec(...args), result, sql);
+            assert.deepEqual(await callbackArguments((done) => exec(...args, done)), [undefined, result], sql);
+        }
+    }
+});
+
+test('an error is thrown, or is the only argument of the callback', async (t) => {
+    const connection = connect(t);
+    assert.throws(() => connection.exec('SELECT * FROM missing'), /no such table/);
+    const args = await callbackArguments((done) => connection.exec('SELECT * FROM missing', done));
+    assert.equal(args.length, 1);
+    assert.match(args[0].message, /no such table/);
+});
+
+test('loading fails when TALVO_DQAPI_PATH names no database library', () => {
+    assert.throws(() => inNewProcess(() => {}, { TALVO_DQAPI_PATH: 'libm.so.6' }), /Failed to load DQAPI/);
+});
+
+test('the demonstration runs to its end, and the process ends by itself', () => {
+    const output = inNewProcess(() => require(process.env.DEMO), { DEMO: require.resolve('../examples/demo') });
+    assert.match(output, /Refused: .*no_overdraft.*SQLSTATE 23000/);
+    assert.match(output, /Amara: 1000\.00\n {2}Björn: 510\.50\n$/);
+});
