@@ -37,7 +37,9 @@ endmacro()
 # A GoogleTest program, linked with the remaining arguments.
 function(talvo_test source)
     talvo_test_program(${source})
-    target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock_main)
+    # The C++ library comes first, or mold takes what GoogleTest needs of std::string from whichever of our objects has a
+    # copy, and with it all that this object needs, such as Node-API.
+    target_link_libraries(${name} PRIVATE stdc++ ${ARGN} GTest::gmock_main)
     target_compile_options(${name} PRIVATE -O0) # optimising GoogleTest's macros costs far more than it gains
     talvo_register_test(${name} ${source} ${name} --gtest_brief=1)
 endfunction()
