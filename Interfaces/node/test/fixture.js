@@ -85,6 +85,28 @@ async function until(isDone, { collect = false } = {}) {
     }
 }
 
+/** Interrupts `running`, a call of the connection, by `method` once it has started. Resolves to the call's error. */
+async function interrupt(connection, running, method = 'cancel') {
+    let outcome;
+    running.then(
+        () => (outcome = new Error('The call has run to its end.')),
+        (error) => (outcome = error),
+    );
+    await until(() => outcome !== undefined || connection[method]());
+    return outcome;
+}
+
+/**
+ * Keeps the queued calls of all connections with the property `threadPoolKey: 'gate'` from starting, until the function
+ * that this returns is called.
+ */
+function closeGate(t) {
+    driver.setThreadPoolLimit(1, 'gate');
+    const keeper = connect(t, { threadPoolKey: 'gate' });
+    const sleeping = call(keeper, 'exec', 'SELECT sleep_ms(600000)');
+    return () => interrupt(keeper, sleeping);
+}
+
 /**
  * Runs `body(fixture, assert)` in a process of its own, for what is process-wide or happens at the process's end.
  * The function is sent as text and sees none of its surroundings. The process must succeed; returns what it printed.
@@ -112,5 +134,7 @@ module.exports = {
     callCount,
     failNext,
     until,
+    interrupt,
+    closeGate,
     inNewProcess,
 };
