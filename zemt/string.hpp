@@ -76,8 +76,9 @@ public:
         assign(other);
         return *this;
     }
-    template <class Text>
-    requires requires(basic_string& target, const Text& text) { target.assign(text); }
+    // `Self` defers the test until the class is complete; Clang 14 looks too early otherwise.
+    template <class Text, class Self = basic_string>
+    requires requires(Self& target, const Text& text) { target.assign(text); }
     basic_string& operator=(const Text& text) {
         assign(text);
         return *this;
