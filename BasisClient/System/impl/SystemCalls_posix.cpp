@@ -93,11 +93,25 @@ ssize_t transferAll(std::size_t length, Transfer transfer) {
     return static_cast<ssize_t>(done);
 }
 
-std::int64_t monotonicMicroseconds() {
-    timespec now{};
-    ::clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec * 1'000'000 + now.tv_nsec / 1000;
-}
+/// The end of a wait, on the monotonic clock.
+class Deadline {
+public:
+    explicit Deadline(std::uint64_t milliseconds)
+        : m_end(now() + static_cast<std::int64_t>(std::min(milliseconds, LONGEST_WAIT)) * 1000) {}
+
+    std::int64_t microsecondsLeft() const { return std::max<std::int64_t>(m_end - now(), 0); }
+
+private:
+    static constexpr std::uint64_t LONGEST_WAIT = std::uint64_t{1} << 50;  ///< Some 35,000 years.
+
+    static std::int64_t now() {
+        timespec time{};
+        ::clock_gettime(CLOCK_MONOTONIC, &time);
+        return time.tv_sec * 1'000'000 + time.tv_nsec / 1000;
+    }
+
+    std::int64_t m_end;
+};
 
 /// Gives 0, which no mapping call accepts, when the rounded length does not fit.
 std::size_t roundUpToPages(std::size_t length) {
@@ -203,11 +217,9 @@ int poll(pollfd* descriptors, nfds_t count, int timeoutMilliseconds) {
     if (timeoutMilliseconds <= 0) {
         return repeat([=] { return ::poll(descriptors, count, timeoutMilliseconds); });
     }
-    std::int64_t const deadline = monotonicMicroseconds() + std::int64_t{timeoutMilliseconds} * 1000;
-    return repeat([=] {
-        std::int64_t const rest = std::max<std::int64_t>(deadline - monotonicMicroseconds(), 0);
-        return ::poll(descriptors, count, static_cast<int>((rest + 999) / 1000));
-    });
+    Deadline const deadline(static_cast<std::uint64_t>(timeoutMilliseconds));
+    return repeat(
+        [&] { return ::poll(descriptors, count, static_cast<int>((deadline.microsecondsLeft() + 999) / 1000)); });
 }
 
 ssize_t read(int fd, void* buffer, std::size_t length) {
@@ -272,8 +284,13 @@ int select(int count, fd_set* readable, fd_set* writable, fd_set* exceptional, t
 }
 
 int sleep(unsigned long milliseconds) {
-    timeval timeout{static_cast<time_t>(milliseconds / 1000), static_cast<suseconds_t>(milliseconds % 1000 * 1000)};
-    return UX::select(0, nullptr, nullptr, nullptr, &timeout);
+    // Not every system leaves the rest of an interrupted wait in the time-out.
+    Deadline const deadline(milliseconds);
+    return repeat<Retry::Nothing>([&] {
+        std::int64_t const rest = deadline.microsecondsLeft();
+        timeval timeout{rest / 1'000'000, rest % 1'000'000};
+        return ::select(0, nullptr, nullptr, nullptr, &timeout);
+    });
 }
 
 char* getcwd(char* buffer, std::size_t size) {
