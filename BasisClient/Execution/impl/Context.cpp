@@ -1,7 +1,5 @@
 #include "BasisClient/Execution/Context.hpp"
 
-#include <ranges>
-
 #include "BasisClient/Crash.hpp"
 #include "BasisClient/Diagnose/AssertError.hpp"
 #include "BasisClient/Execution/impl/SystemContext.hpp"
@@ -20,8 +18,8 @@ Context::~Context() {
     if (wasCurrent) {
         TLSInstance = nullptr;
     }
-    for (PointerHolder& holder : std::views::reverse(m_pointerHolders)) {
-        holder.reset();
+    for (auto holder = m_pointerHolders.rbegin(); holder != m_pointerHolders.rend(); ++holder) {
+        holder->reset();
     }
 
     // The members go now, last first. What the slots' objects do in their destructors must not need a context.

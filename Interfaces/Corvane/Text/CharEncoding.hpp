@@ -8,7 +8,15 @@
 namespace support::UC {
 
 using char_encoding = Corvane_StringEncodingType::Encoding;
-using enum Corvane_StringEncodingType::Encoding;
+
+// Not `using enum`: Clang 14 refuses such names as template arguments.
+inline constexpr char_encoding Ascii = char_encoding::Ascii;
+inline constexpr char_encoding UCS2 = char_encoding::UCS2;
+inline constexpr char_encoding UCS2Swapped = char_encoding::UCS2Swapped;
+inline constexpr char_encoding UTF8 = char_encoding::UTF8;
+inline constexpr char_encoding CESU8 = char_encoding::CESU8;
+inline constexpr char_encoding UCS4 = char_encoding::UCS4;
+inline constexpr char_encoding UCS4Swapped = char_encoding::UCS4Swapped;
 
 /// Zero bytes that end a text, which is also the size of the encoding's unit. 1 for a number that is no encoding.
 constexpr std::size_t terminatorSize(char_encoding encoding) noexcept {
