@@ -53,7 +53,8 @@ public:
 
     template <class T, class... Arguments>
     T& emplace(Arguments&&... arguments) {
-        static_assert(sizeof(T) <= sizeof m_storage && alignof(T) <= alignof(void*));
+        static_assert(sizeof(T) <= sizeof m_storage);
+        static_assert(alignof(T) <= alignof(void*));
         clear();
         T* const object = std::construct_at(reinterpret_cast<T*>(m_storage), std::forward<Arguments>(arguments)...);
         m_object = object;
