@@ -18,10 +18,10 @@ template <class Pointer, class Char>
 concept pointer_into_text = std::is_convertible_v<Pointer, const Char*>;
 
 template <class Iterator>
-concept character_iterator = requires(Iterator iterator) {
+concept character_iterator = requires(Iterator iterator, Iterator end) {
     *iterator;
     ++iterator;
-    iterator != iterator;
+    iterator != end;
 };
 
 }  // namespace impl
