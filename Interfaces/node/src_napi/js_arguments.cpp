@@ -57,7 +57,7 @@ CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* fun
     }
     std::size_t index = 0;
     for (ArgumentRule const& rule : rules) {
-        Napi::Value const value = info[index];
+        Napi::Value const value = index < info.Length() ? info[index] : Napi::Value();
         JSType const type = getJSType(value);
         bool const isFirstMissing = index == info.Length();  // judged by its optional flag alone
         if (!isFirstMissing && ((rule.types & type) != 0 || (rule.types == JS_BOOLEAN && isBooleanWord(value)))) {

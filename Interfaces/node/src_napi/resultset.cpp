@@ -99,7 +99,6 @@ void ResultSet::init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& 
 }
 
 void ResultSet::setColumns(ColumnInfos columns) {
-    _key_names.clear();
     ScopedLock const lock(_mutex);
     // The mark of a running `getValue` stays, as far as there is such a column.
     _getValue_in_progress_cols.resize(columns.size());

@@ -16,12 +16,13 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <string>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "Interfaces/node/src_napi/cached_rows.hpp"
 #include "Interfaces/node/src_napi/connection.hpp"
+#include "Interfaces/node/src_napi/row_maker.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -165,7 +166,6 @@ private:
     Napi::Value convertValue(Napi::Env env, std::int32_t column, dqapi_data_value const* value, ErrorInfo& error) const;
     std::int32_t getDataAfterBoundCol(GetDataBaton const& baton, ErrorInfo& error);
     bool getDataInfo(Arguments info, char const* function, dqapi_data_info& result);
-    void initializeRenamedColumnNames();
 
     static napi_ref s_constructor;
 
@@ -176,6 +176,8 @@ private:
     // The JavaScript thread's
     Held<ResultSet> _self;
     Held<Statement> _statement;
+    RowMaker _row_maker;
+    std::optional<std::uint32_t> _row_maker_result;  ///< The `_nextResult_count` of the columns that it knows.
     bool _as_array_default = false;
     bool _is_getValues_in_progress = false;        ///< In single-value mode.
     std::int32_t _getValue_in_progress_count = 0;  ///< Likewise.
@@ -202,8 +204,7 @@ private:
     std::vector<bool> _getValue_in_progress_cols;
 
     bool _has_lobs = false;
-    std::vector<std::string> _key_names;  ///< Empty until a row is wanted as an object.
-    DataValueCollection _bound_values;    ///< Empty until the first fetch.
+    DataValueCollection _bound_values;  ///< Empty until the first fetch.
     CachedRows _cached_rows{_bound_values};
     bool _cache_alloc_tried = false;
     bool _all_rows_fetched = false;  ///< No row follows the cached ones.

@@ -251,38 +251,24 @@ Napi::Value ResultSet::getValuesAfter(ErrorInfo& error, GetValuesBaton& baton, N
     if (!checkRowAfter(baton, kNext, error)) {
         return env.Undefined();
     }
-    std::int32_t const count = _column_count;
-    std::vector<napi_property_descriptor> properties(count);
-    for (std::int32_t column = 0; column < count; ++column) {
+    if (_row_maker_result != baton.nextResultCount) {
+        if (!_row_maker.setColumns(env, _column_infos)) {
+            return env.Undefined();
+        }
+        _row_maker_result = baton.nextResultCount;
+        if (!checkRowAfter(baton, kNext, error)) {  // again, since JavaScript has run
+            return env.Undefined();
+        }
+    }
+    for (std::int32_t column = 0, count = _column_count; column < count; ++column) {
         dqapi_data_value const* const value =
             baton.fromMemory ? getBoundOrCachedCol(column, error) : &baton.values[column];
-        properties[column].value = convertValue(env, column, value, error);
+        _row_maker.setValue(column, convertValue(env, column, value, error));
         if (error.failed()) {
             return env.Undefined();
         }
     }
-    if (baton.asArray) {
-        Napi::Array array = Napi::Array::New(env, count);
-        for (std::int32_t column = 0; column < count; ++column) {
-            napi_set_element(env, array, column, properties[column].value);
-        }
-        return array;
-    }
-    // Defined rather than assigned, because a column may be named `__proto__`.
-    initializeRenamedColumnNames();
-    for (std::int32_t column = 0; column < count; ++column) {
-        properties[column].utf8name = _key_names[column].c_str();
-        properties[column].attributes = napi_default_jsproperty;
-    }
-    Napi::Object const row = Napi::Object::New(env);
-    napi_define_properties(env, row, count, properties.data());
-    return row;
-}
-
-void ResultSet::initializeRenamedColumnNames() {
-    for (std::size_t column = _key_names.size(); column < _column_infos.size(); ++column) {
-        _key_names.push_back(uniqueColumnName(_column_infos, column, false));
-    }
+    return _row_maker.makeRow(env, baton.asArray);
 }
 
 Napi::Value ResultSet::getValuesCanBlock(Arguments info) {
