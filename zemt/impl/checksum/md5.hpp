@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "zemt/impl/checksum/block_digest.hpp"
 #include "zemt/impl/checksum/md5_core.h"
 #include "zemt/string_fwd.hpp"
 
@@ -19,8 +20,8 @@ public:
 
     /// Starts a new message.
     void reset() noexcept {
-        zemt_md5_init(state_);
-        count_ = 0;
+        zemt_md5_init(message_.state);
+        message_.count = 0;
     }
 
     void putch(unsigned char byte) noexcept { putblock(&byte, 1); }
@@ -33,9 +34,7 @@ public:
     static void checkSumHex(const void* bytes, std::size_t size, basic_string<char>& text);
 
 private:
-    std::uint32_t state_[4]{};
-    unsigned char block_[ZEMT_MD5_BLOCK_SIZE]{};  ///< The first `count_` mod 64 bytes wait for the rest of their block.
-    std::uint64_t count_ = 0;                     ///< Bytes put since `reset`.
+    impl::BlockDigest<4, zemt_md5_compress, std::endian::little> message_;
 };
 
 }  // namespace zemtc
