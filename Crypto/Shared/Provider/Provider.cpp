@@ -1,0 +1,119 @@
+#include "Crypto/Shared/Provider/Provider.hpp"
+
+#include <cmath>
+
+#include "BasisClient/Synchronization/LockedScope.hpp"
+#include "BasisClient/Synchronization/ReadWriteLock.hpp"
+#include "Crypto/Shared/Common/Allocator.hpp"
+#include "Crypto/Shared/Common/Trace.hpp"
+#include "Crypto/Shared/Configuration/Configuration.hpp"
+#include "Crypto/Shared/Provider/Ferrocrypt/FerrocryptProvider.hpp"
+#include "Crypto/Shared/Provider/Internal/InternalProvider.hpp"
+#include "Crypto/Shared/Provider/OpenSSL/OpenSSLProvider.hpp"
+#include "zemt/impl/never_destroyed.hpp"
+
+namespace Crypto::Provider {
+namespace {
+
+using SynchronizationClient::ExclusiveLock;
+using SynchronizationClient::LockedScope;
+using SynchronizationClient::ReadWriteLock;
+using SynchronizationClient::SharedLock;
+
+// Neither the lock nor the built-in provider is ever destroyed: threads may still log on while the process exits.
+
+/// Guards the `s_pProvider` of the library providers.
+ReadWriteLock& providerInitLock() {
+    static zemtc::impl::never_destroyed<ReadWriteLock> lock("Crypto/FerrocryptProvider_init",
+                                                            zemtc::quenda_component(7));
+    return lock.value;
+}
+
+Provider* builtInProvider() {
+    static zemtc::impl::never_destroyed<InternalProvider> provider(getAllocator());
+    return &provider.value;
+}
+
+void traceLibrary(const Provider& provider) {
+    const char* const version = provider.getLibraryVersion() != nullptr ? provider.getLibraryVersion() : "";
+    if (provider.getType() == Type::OpenSSL) {  // its version text names the library
+        DIAGNOSE_TRACE(TRACE_CRYPTO, Info) << "Using crypto lib " << version;
+    } else {
+        DIAGNOSE_TRACE(TRACE_CRYPTO, Info) << "Using crypto lib " << provider.getLibraryName() << ":" << version;
+    }
+}
+
+template <class LibraryProvider>
+Provider* libraryProvider() {
+    if (const LockedScope<SharedLock> scope(providerInitLock()); LibraryProvider::s_pProvider != nullptr) {
+        return LibraryProvider::s_pProvider;
+    }
+    const LockedScope<ExclusiveLock> scope(providerInitLock());
+    if (LibraryProvider::s_pProvider == nullptr) {
+        LibraryProvider::s_pProvider = zemtc::make_auto<LibraryProvider>(getAllocator(), getAllocator()).release();
+        traceLibrary(*LibraryProvider::s_pProvider);
+    }
+    return LibraryProvider::s_pProvider;
+}
+
+bool issuesAnother(const zemtc::vector<Provider::CertificateHandle>& chain, std::size_t position) {
+    const auto subject = chain[position]->getSubject();
+    for (std::size_t other = 0; subject && other < chain.size(); ++other) {
+        if (other != position) {
+            const auto issuer = chain[other]->getIssuer();
+            if (issuer && *subject == *issuer) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+Provider* Provider::getInstance(Type type) {
+    switch (type) {
+    case Type::OpenSSL: return libraryProvider<OpenSSLProvider>();
+    case Type::Ferrocrypt: return libraryProvider<FerrocryptProvider>();
+    case Type::Internal: return builtInProvider();
+    case Type::None: break;
+    }
+    DIAGNOSE_TRACE(TRACE_CRYPTO, Error) << "Wrong Provider";
+    return nullptr;
+}
+
+Provider* Provider::getInstance() {
+    return getInstance(Configuration::getDefaultProviderType());
+}
+
+void Provider::shutdown() {
+    zemtc::destroy(FerrocryptProvider::s_pProvider, getAllocator());
+    zemtc::destroy(OpenSSLProvider::s_pProvider, getAllocator());
+}
+
+void Provider::computeHash(HashType type, const void* data, std::size_t length, Buffer& out) {
+    const auto calculator = createHashCalculator(type);
+    calculator->update(static_cast<const std::uint8_t*>(data), length);
+    const std::size_t digestLength = calculator->getLength();
+    out.resize(digestLength);
+    out.size_used(calculator->final(out.getWritable(), digestLength));
+}
+
+template <>
+void Provider::getRandomNumber<double>(double& out, double min, double max) {
+    constexpr std::uint64_t mantissa = (std::uint64_t{1} << 52) - 1;
+    std::uint64_t bits = 0;
+    getRandomBytes(reinterpret_cast<std::uint8_t*>(&bits), sizeof(bits));
+    out = std::fma(max - min, static_cast<double>(bits & mantissa) / static_cast<double>(mantissa), min);
+}
+
+Provider::CertificateHandle Provider::getCertificateLeafFromChain(const zemtc::vector<CertificateHandle>& chain) {
+    for (std::size_t position = 0; position < chain.size(); ++position) {
+        if (!issuesAnother(chain, position)) {
+            return chain[position];
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace Crypto::Provider
