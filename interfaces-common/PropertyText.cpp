@@ -116,6 +116,10 @@ bool getBoolPropertyValue(char const* text, bool defaultValue) noexcept {
     return text == nullptr ? defaultValue : isOneOf(text, TRUE_WORDS);
 }
 
+bool isFalsePropertyValue(char const* text) noexcept {
+    return isOneOf(text, FALSE_WORDS);
+}
+
 bool validateAndGetBoolPropertyValue(char const* text, bool& valid) noexcept {
     valid = validateBoolPropertySetting(text);
     return isOneOf(text, TRUE_WORDS);

@@ -48,6 +48,9 @@ bool validateBoolPropertySetting(char const* text) noexcept;
 /// Whether `text` is one of the true words; `defaultValue` only for null.
 bool getBoolPropertyValue(char const* text, bool defaultValue) noexcept;
 
+/// Whether `text` is one of the false words.
+bool isFalsePropertyValue(char const* text) noexcept;
+
 /// Whether `text` is one of the true words; `valid` tells whether it is a boolean word at all.
 bool validateAndGetBoolPropertyValue(char const* text, bool& valid) noexcept;
 
