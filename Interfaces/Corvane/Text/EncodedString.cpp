@@ -57,13 +57,16 @@ auto visitComparable(const EncodedString& text, Visitor visit) {
     return visitCharacters(text.encoding(), text.buffer(), text.byteLength(), visit);
 }
 
-/// Reads one character for a length. The converters pass a lone low surrogate in CESU-8 and go on, where the iterator
-/// would give up; a length that did the same would be too small.
+/// Reads one character for a length, which must not come out smaller than what the converters write. They pass a lone
+/// low surrogate in CESU-8 and go on, where the iterator would give up, and they may keep an overlong form as it is:
+/// that reads as the least value which needs its bytes.
 template <int N>
 std::uint32_t readAsConverted(char_iterator<N>& at) noexcept {
-    if constexpr (N == CESU8) {
+    if constexpr (N == UTF8 || N == CESU8) {
+        constexpr std::uint32_t leastOfLength[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};
         char_iterator<UTF8> plain(at.position(), at.limit());
-        if (const std::uint32_t value = *plain; unicode::isLowSurrogate(value)) {
+        const std::uint32_t value = std::max(*plain, leastOfLength[unicode::UTF8_element_size[*at.position()]]);
+        if (N == UTF8 || !unicode::isHighSurrogate(value)) {
             at = {(++plain).position(), at.limit()};
             return value;
         }
