@@ -140,6 +140,33 @@ TEST(Unicode, BlocksOfAsciiStopAtAnyOtherCharacterAndAtTheEndOfTheRoom) {
     }
 }
 
+TEST(Unicode, BlocksOfOtherCharactersLeaveNothingBehindTheOutput) {
+    const std::pair<char16_t, std::string> characters[] = {
+        {0x7F, "\x7F"},           {0x80, "\xC2\x80"},       {0x7FF, "\xDF\xBF"},     {0x800, "\xE0\xA0\x80"},
+        {0xD7FF, "\xED\x9F\xBF"}, {0xE000, "\xEE\x80\x80"}, {0xFFFF, "\xEF\xBF\xBF"}};
+    constexpr std::size_t block = 16;
+    std::vector<unsigned short> source;
+    std::string expected;
+    for (std::size_t count = 0; count < 120; ++count) {
+        // A high surrogate at the end stops the conversion at each place of a block.
+        source.push_back(0xD800);
+        std::string dest(400, '-');
+        auto* const first = reinterpret_cast<unsigned char*>(dest.data());
+        const unsigned short* sourceAt = nullptr;
+        unsigned char* destAt = nullptr;
+        EXPECT_EQ(convertFromUTF16(source.data(), source.data() + source.size(), sourceAt, first, first + dest.size(),
+                                   destAt),
+                  source_exhausted);
+        EXPECT_EQ(destAt, first + expected.size());
+        ASSERT_EQ(dest, expected + std::string(dest.size() - expected.size(), '-'));
+
+        // Runs of the shortest sequence, which has the most spare bytes, at the ends of the blocks.
+        const auto& [unit, sequence] = characters[(count + 3) % block < 6 ? 0 : count % std::size(characters)];
+        source.back() = unit;
+        expected += sequence;
+    }
+}
+
 TEST(Unicode, BytelenCountsUpToAZeroOrABadCharacter) {
     const std::pair<const char*, conversion_result> cases[] = {{"61 C3 A9", success},
                                                                {"61 C3 A9 00 62", success},

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "zemt/impl/code_unit.hpp"
+#include "zemt/impl/transcoder_blocks.hpp"
 #include "zemt/unicode.hpp"
 
 namespace zemtc::UC::impl {
@@ -34,6 +35,30 @@ struct Transcoder {
         }
         *this = at;
         return result == success && available() != 0 ? source_exhausted : result;
+    }
+
+    /// As `run`, from units of 16 bits to UTF-8. `step` must write a unit that is no surrogate as one sequence: away
+    /// from the ends it doesn't see such units, which are encoded in blocks.
+    template <class From, class Step>
+    [[gnu::flatten]] conversion_result runToUtf8(Step step) noexcept {
+        constexpr std::size_t blockBytes = block_units * From::size;
+        constexpr std::size_t reach = block_units + utf8_block_lookahead;
+        Transcoder at = *this;
+        conversion_result result = success;
+        while (result == success && at.available() >= reach * From::size && at.room() >= reach * 3) {
+            if (copyAsciiBlock<From, Byte>(at.source, at.target)) {
+                at.advance(blockBytes, block_units);
+            } else if (const std::size_t written = encodeUtf8Block<From>(at.source, at.target); written != 0) {
+                at.advance(blockBytes, written);
+            } else {
+                for (const std::uint8_t* const end = at.source + blockBytes; result == success && at.source < end;) {
+                    const std::uint32_t unit = From::load(at.source);
+                    result = unit < 0x80 ? at.putUnit<Byte>(unit, From::size) : step(at);
+                }
+            }
+        }
+        *this = at;
+        return result == success ? run<From, Byte>(step) : result;
     }
 
     /// Decodes the UTF-8 sequence at the source and answers what `use(value, length)` does.
@@ -145,35 +170,6 @@ private:
         }
         return advance(count * From::size, count * To::size);
     }
-
-    static constexpr std::size_t block_units = 16;
-
-    /// Copies one block if all of it is ASCII. Written so that compilers make vector instructions of it.
-    template <class From, class To>
-    static bool copyAsciiBlock(const std::uint8_t* from, std::uint8_t* to) noexcept {
-        using FromWord = typename From::word;
-        using ToWord = typename To::word;
-        constexpr auto allBits = static_cast<FromWord>(~FromWord{0});
-        constexpr std::uint64_t highBits = ~std::uint64_t{0} / allBits * From::reorder(allBits ^ 0x7F);
-
-        std::uint64_t seen = 0;
-        for (std::size_t offset = 0; offset < block_units * From::size; offset += sizeof(seen)) {
-            std::uint64_t word = 0;
-            std::memcpy(&word, from + offset, sizeof(word));
-            seen |= word;
-        }
-        if ((seen & highBits) != 0) {
-            return false;
-        }
-        FromWord units[block_units];
-        ToWord converted[block_units];
-        std::memcpy(units, from, sizeof(units));
-        for (std::size_t i = 0; i < block_units; ++i) {
-            converted[i] = To::reorder(static_cast<ToWord>(From::reorder(units[i])));
-        }
-        std::memcpy(to, converted, sizeof(converted));
-        return true;
-    }
 };
 
 /// What becomes of a high surrogate that no low one follows.
@@ -181,7 +177,7 @@ enum class LoneHighSurrogate { encode, refuse };
 
 template <class From, LoneHighSurrogate Lone>
 conversion_result utf16ToUtf8(Transcoder& transcoder) noexcept {
-    return transcoder.run<From, Byte>([](Transcoder& at) {
+    return transcoder.runToUtf8<From>([](Transcoder& at) {
         const std::uint32_t unit = From::load(at.source);
         if (!isHighSurrogate(unit)) {
             return at.putUtf8(unit, 2);
@@ -207,7 +203,12 @@ conversion_result utf8ToUtf16(Transcoder& transcoder) noexcept {
 /// Each unit by itself as one UTF-8 sequence: ISO 8859-1 to UTF-8, UCS-2 to CESU-8.
 template <class From>
 conversion_result unitsToUtf8(Transcoder& transcoder) noexcept {
-    return transcoder.run<From, Byte>([](Transcoder& at) { return at.putUtf8(From::load(at.source), From::size); });
+    const auto step = [](Transcoder& at) { return at.putUtf8(From::load(at.source), From::size); };
+    if constexpr (From::size == 2) {
+        return transcoder.runToUtf8<From>(step);
+    } else {
+        return transcoder.run<From, Byte>(step);
+    }
 }
 
 }  // namespace zemtc::UC::impl
