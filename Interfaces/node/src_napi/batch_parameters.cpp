@@ -4,7 +4,7 @@
 #include <bit>
 #include <limits>
 #include <new>
-#include <optional>
+#include <utility>
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/dqapi_types.hpp"
@@ -51,6 +51,7 @@ bool refuseColumn(std::size_t column, ErrorInfo& error) {
 }  // namespace
 
 BatchColumn::BatchColumn(std::size_t rowCount) {
+    m_bytes.reserve(rowCount * 2 * sizeof(double));  // enough for numbers and short texts
     m_lengths.reserve(rowCount);
     m_nulls.reserve(rowCount);
 }
@@ -119,43 +120,79 @@ bool BatchRows::allHaveLength(Napi::Value const& rows, std::uint32_t length) {
     return rowCount > 0;
 }
 
-bool BatchRows::read(Napi::Value const& rows) {
-    m_env = rows.Env();
-    m_rowCount = arrayLength(rows).value_or(0);
-    for (std::uint32_t row = 0; row < m_rowCount; ++row) {
-        Napi::Value const values = rows.As<Napi::Array>().Get(row);
-        std::uint32_t const length = arrayLength(values).value_or(0);
-        if (length == 0 || (row > 0 && length != m_valuesPerRow)) {
+template <class Visitor>
+bool BatchRows::forEachValue(Visitor visit) const {
+    // Handles that are given back soon stay in the cache, and the collector needn't go through them.
+    constexpr std::uint32_t kRowsPerScope = 128;
+    Napi::Env const env = m_rows.Env();
+    std::optional<Napi::HandleScope> scope;
+    for (std::uint32_t row = 0; row < m_parameters.rowCount; ++row) {
+        if (row % kRowsPerScope == 0) {
+            scope.emplace(env);
+        }
+        Napi::Value const values = m_rows.As<Napi::Array>().Get(row);
+        if (arrayLength(values) != m_parameters.valuesPerRow) {
             return false;
         }
-        if (row == 0) {
-            constexpr std::size_t kMostReserved = 1 << 22;  // the other rows may still turn out to be missing
-            m_valuesPerRow = length;
-            m_typesFound.resize(length);
-            m_cells.reserve(std::min(std::size_t{m_rowCount} * length, kMostReserved));
-        }
-        for (std::uint32_t column = 0; column < length; ++column) {
-            napi_value value = nullptr;
-            if (napi_get_element(m_env, values, column, &value) != napi_ok) {
+        for (std::uint32_t column = 0; column < m_parameters.valuesPerRow; ++column) {
+            Napi::Value const value = values.As<Napi::Array>().Get(column);
+            if (value.IsEmpty() || !visit(column, value, getJSType(value))) {
                 return false;
             }
-            JSType const type = getJSType({m_env, value});
-            m_cells.push_back({value, type});
-            m_typesFound[column] |= type;
         }
     }
-    return m_rowCount > 0;
+    return true;
+}
+
+void BatchRows::startColumns(std::size_t count) {
+    m_parameters.inputs.clear();
+    for (std::size_t column = 0; column < count; ++column) {
+        m_parameters.inputs.emplace_back(m_parameters.rowCount);
+    }
+}
+
+BatchRows::Conversion BatchRows::convert(std::size_t column, Napi::Value const& value, JSType type,
+                                         std::optional<dqapi_data_type> serverType, JSType hint) {
+    Parameter parameter;
+    // An object could only announce pieces, which a batch can't have.
+    if ((type & kObjectTypes) != 0 || !getBindParameter(value, type, serverType, hint, parameter)) {
+        return Conversion::Unbindable;
+    }
+    return m_parameters.inputs[column].append(parameter) ? Conversion::Done : Conversion::Incompatible;
+}
+
+bool BatchRows::read() {
+    m_parameters.rowCount = arrayLength(m_rows).value_or(0);
+    if (m_parameters.rowCount > 0) {
+        m_parameters.valuesPerRow = arrayLength(m_rows.As<Napi::Array>().Get(0U)).value_or(0);
+    }
+    if (m_parameters.valuesPerRow == 0) {
+        return false;
+    }
+    if (m_useServerTypes) {
+        return allHaveLength(m_rows, m_parameters.valuesPerRow);
+    }
+    startColumns(m_parameters.valuesPerRow);
+    m_typesFound.resize(m_parameters.valuesPerRow);
+    m_isConverted = true;
+    return forEachValue([this](std::size_t column, Napi::Value const& value, JSType type) {
+        m_typesFound[column] |= type;
+        m_isConverted = m_isConverted && convert(column, value, type, std::nullopt, kNoTypeHint) == Conversion::Done;
+        return true;
+    });
 }
 
 bool BatchRows::checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error) {
+    if (m_useServerTypes) {
+        return true;
+    }
     std::vector<dqapi_native_type> inputTypes;
     for (dqapi_bind_param_info const& description : descriptions) {
         if (isInput(description.direction)) {
             inputTypes.push_back(description.native_type);
         }
     }
-    m_hints.clear();
-    for (std::size_t column = 0; column < m_valuesPerRow; ++column) {
+    for (std::size_t column = 0; column < m_typesFound.size(); ++column) {
         std::uint32_t types = m_typesFound[column] & ~(JS_UNDEFINED | JS_NULL | JS_UNKNOWN);
         if (std::popcount(types) == 2 && (types & JS_STRING) != 0) {
             types &= column < inputTypes.size() && prefersText(inputTypes[column]) ? JS_STRING : ~JS_STRING;
@@ -168,37 +205,27 @@ bool BatchRows::checkColumnTypes(std::vector<dqapi_bind_param_info> const& descr
     return true;
 }
 
-bool BatchRows::getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, bool useServerTypes,
-                                  ErrorInfo& error) const {
-    std::vector<InputDescription> inputs;
-    std::size_t columnCount = m_valuesPerRow;
-    if (useServerTypes) {
-        inputs = describeInputs(stmt);
-        columnCount = std::min(columnCount, inputs.size());
-    }
-    parameters.rowCount = m_rowCount;
-    parameters.valuesPerRow = m_valuesPerRow;
-    std::vector<BatchColumn>& columns = parameters.inputs;
-    for (std::size_t column = 0; column < columnCount; ++column) {
-        columns.emplace_back(m_rowCount);
-    }
-    for (std::size_t rowStart = 0; rowStart < m_cells.size(); rowStart += m_valuesPerRow) {
-        for (std::size_t column = 0; column < columnCount; ++column) {
-            Cell const& cell = m_cells[rowStart + column];
-            auto const serverType = useServerTypes ? std::optional(inputs[column].type) : std::nullopt;
-            JSType const hint = useServerTypes ? kNoTypeHint : m_hints[column];
-            Parameter value;
-            // An object could only announce pieces, which a batch can't have.
-            if ((cell.type & kObjectTypes) != 0 ||
-                !getBindParameter({m_env, cell.value}, cell.type, serverType, hint, value)) {
+bool BatchRows::getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, ErrorInfo& error) {
+    if (!m_isConverted) {
+        std::vector<InputDescription> const inputs = m_useServerTypes ? describeInputs(stmt) : decltype(inputs)();
+        std::size_t const given = m_parameters.valuesPerRow;
+        startColumns(m_useServerTypes ? std::min(given, inputs.size()) : given);
+        bool const isComplete = forEachValue([&](std::size_t column, Napi::Value const& value, JSType type) {
+            if (column >= m_parameters.inputs.size()) {
+                return true;
+            }
+            Conversion const outcome = m_useServerTypes ? convert(column, value, type, inputs[column].type, kNoTypeHint)
+                                                        : convert(column, value, type, std::nullopt, m_hints[column]);
+            return outcome == Conversion::Incompatible ? refuseColumn(column, error) : outcome == Conversion::Done;
+        });
+        if (!isComplete) {
+            if (!error.failed()) {
                 getErrorMsg(AddonError::CannotBindParameters, error);
-                return false;
             }
-            if (!columns[column].append(value)) {
-                return refuseColumn(column, error);
-            }
+            return false;
         }
     }
+    parameters = std::move(m_parameters);
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -46,33 +47,42 @@ struct BatchParameters {
     bool bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error);
 };
 
-/// The argument of `execBatch`. Every element is fetched from JavaScript once, so no getter can change a value between
-/// its check and its conversion. Lives within one call on the JavaScript thread.
+/// The argument of `execBatch`, within that call. Reading it may run getters of the program; when one throws, the
+/// function fails with the exception pending.
+///
+/// How a value is converted depends on the rest of its column. In most batches no column mixes types, so the pass that
+/// learns the types converts as it goes, and only the others are read a second time.
 class BatchRows {
 public:
     /// Whether `rows` is an array that holds nothing but arrays of `length` elements, and at least one.
     static bool allHaveLength(Napi::Value const& rows, std::uint32_t length);
 
-    /// False when `rows` is no array of arrays of one length above 0, or when a getter threw.
-    bool read(Napi::Value const& rows);
+    BatchRows(Napi::Value const& rows, bool useServerTypes) : m_rows(rows), m_useServerTypes(useServerTypes) {}
 
-    /// Decides how each column is converted when there are no server types. A column may mix texts with one other type.
+    /// False when the argument is no array of arrays of one length above 0.
+    bool read();
+
+    /// Without server types, decides how each column is converted. It may mix texts with one other type.
     bool checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error);
 
-    /// Converts all values: to the types that `stmt` describes, or else as `checkColumnTypes` has decided. No getter
-    /// runs in here.
-    bool getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, bool useServerTypes, ErrorInfo& error) const;
+    /// Hands over the converted values. `stmt` describes the server types, and is not used once a getter has run.
+    bool getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, ErrorInfo& error);
 
 private:
-    struct Cell {
-        napi_value value;
-        JSType type;
-    };
+    enum class Conversion { Done, Unbindable, Incompatible };
 
-    napi_env m_env = nullptr;
-    std::uint32_t m_rowCount = 0;
-    std::uint32_t m_valuesPerRow = 0;
-    std::vector<Cell> m_cells;                ///< Row after row.
+    /// Calls `visit(column, value, type)` row by row, for as long as it returns true and the rows have their shape.
+    template <class Visitor>
+    bool forEachValue(Visitor visit) const;
+
+    void startColumns(std::size_t count);
+    Conversion convert(std::size_t column, Napi::Value const& value, JSType type,
+                       std::optional<dqapi_data_type> serverType, JSType hint);
+
+    Napi::Value m_rows;
+    bool m_useServerTypes;
+    BatchParameters m_parameters;
+    bool m_isConverted = false;
     std::vector<std::uint32_t> m_typesFound;  ///< For each column, the mask of its values' types.
     std::vector<JSType> m_hints;
 };

@@ -166,6 +166,7 @@ private:
     bool readOptions(Arguments info, BaseExecuteOptions& options);
     bool readParameters(Arguments info, int callbackIndex, Execution kind, BaseExecuteOptions& options,
                         ParameterList& inputs);
+    bool readRows(Arguments info, int callbackIndex, ExecuteBatchBaton& baton);
     void noteExecutionStart(Execution kind);
     bool noteQueryOrBatchEnd();
 

@@ -337,33 +337,36 @@ Napi::Value Statement::execBatch(Arguments info) {
         return {};
     }
     auto baton = std::make_unique<ExecuteBatchBaton>();
-    bool const& useServerTypes = baton->options.useServerParameterTypes;
-    ErrorInfo error;
-    try {
-        BatchRows rows;
-        if (!rows.read(info[0])) {
-            getErrorMsg(AddonError::InvalidArguments,
-                        std::string("Invalid parameter 1 for function '") + kExecBatchUsage +
-                            "': expected an array of arrays with same length.",
-                        error);
-        } else if (!readOptions(info, baton->options)) {
-            return {};
-        } else if (useServerTypes || rows.checkColumnTypes(_param_infos, error)) {
-            if (!checkCanExecute(info, callbackIndex, Execution::Batch)) {
-                return {};
-            }
-            rows.getBindParameters(baton->parameters, _stmt, useServerTypes, error);
-        }
-    } catch (std::bad_alloc const&) {
-        getErrorMsg(AddonError::AllocationFailed, error);
-    }
-    if (error.failed()) {
-        throwError(info, error, callbackIndex);
+    if (!readOptions(info, baton->options) || !readRows(info, callbackIndex, *baton)) {
         return {};
     }
     noteExecutionStart(Execution::Batch);
     return startOperation(info, callbackIndex, Steps{&Statement::executeBatchWork, &Statement::executeBatchAfter},
                           _connection->lane(), std::move(baton));
+}
+
+bool Statement::readRows(Arguments info, int callbackIndex, ExecuteBatchBaton& baton) {
+    ErrorInfo error;
+    try {
+        BatchRows rows(info[0], baton.options.useServerParameterTypes);
+        if (!rows.read()) {
+            getErrorMsg(AddonError::InvalidArguments,
+                        std::string("Invalid parameter 1 for function '") + kExecBatchUsage +
+                            "': expected an array of arrays with same length.",
+                        error);
+        } else if (rows.checkColumnTypes(_param_infos, error)) {
+            if (!checkCanExecute(info, callbackIndex, Execution::Batch)) {
+                return false;
+            }
+            if (rows.getBindParameters(baton.parameters, _stmt, error)) {
+                return checkCanExecute(info, callbackIndex, Execution::Batch);  // getters may have run
+            }
+        }
+    } catch (std::bad_alloc const&) {
+        getErrorMsg(AddonError::AllocationFailed, error);
+    }
+    throwError(info, error, callbackIndex);
+    return false;
 }
 
 void Statement::executeBatchWork(ErrorInfo& error, ExecuteBatchBaton& baton) {
