@@ -75,11 +75,7 @@ ResultSet::ResultSet(Napi::CallbackInfo const& info) : ObjectWrap(info) {
 }
 
 // While the program runs, only a released result set is collected: it has no statement left to tell.
-ResultSet::~ResultSet() {
-    if (stopped_all_work) {
-        SuppressDestruct();
-    }
-}
+ResultSet::~ResultSet() = default;
 
 void ResultSet::init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& columns, bool hasLobs,
                      ErrorInfo& error) {
