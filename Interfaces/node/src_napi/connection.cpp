@@ -87,13 +87,9 @@ Connection::Connection(Napi::CallbackInfo const& info) : ObjectWrap(info) {
 }
 
 Connection::~Connection() {
-    if (_conn != nullptr && !stopped_all_work) {
+    if (_conn != nullptr) {
         abandonSession();
     }
-}
-
-InterfacesCommon::TraceStreamer& Connection::traceStreamer() {
-    return (_is_connected ? _tracer : *createGlobalDQAPITracer(node_global_allocator())).getTraceStreamer();
 }
 
 CheckedArguments Connection::beginMethod(Napi::CallbackInfo const& info, char const* function,

@@ -41,7 +41,6 @@
 #include "Interfaces/node/src_napi/connect_parameters.hpp"
 #include "Interfaces/node/src_napi/connection_settings.hpp"
 #include "Interfaces/node/src_napi/credentials.hpp"
-#include "Interfaces/node/src_napi/dqapi_trace.hpp"
 #include "Interfaces/node/src_napi/execute_options.hpp"
 #include "Interfaces/node/src_napi/held.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
@@ -82,9 +81,6 @@ public:
     ConnectionSettings const& settings() const { return _settings; }
 
     std::uint32_t rowSetSize() const { return _row_set_size; }
-
-    /// This connection's while it is connected, else the process's.
-    InterfacesCommon::TraceStreamer& traceStreamer();
 
     // Under `_mutex`
 
@@ -234,7 +230,6 @@ private:
     UVMutex _mutex;
     TimePoint _connect_time = TimePoint::clock::now();  ///< When the session was opened, by whomever.
     std::vector<std::string> _print_messages;
-    DQAPITracer _tracer{node_global_allocator()};
 
     UVMutex _handle_mutex;
     std::atomic<dqapi_connection*> _conn = nullptr;

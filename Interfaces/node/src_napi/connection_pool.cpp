@@ -179,18 +179,15 @@ void ConnectionPool::configure(Napi::Value const& connectParameters, Napi::Value
 
 ConnectionPool::~ConnectionPool() {
     _alive_marker = kDestroyed;
-    if (stopped_all_work || _pooled.empty()) {
-        return;
-    }
     std::vector<dqapi_connection*> handles;
     for (PooledConnectionResource const& resource : _pooled) {
         handles.push_back(resource.handle);
     }
-    runDetached([handles] {
-        for (dqapi_connection* const handle : handles) {
-            closeSession(handle);
-        }
-    });
+    if (stopped_all_work) {
+        std::ranges::for_each(handles, leaveOpenUntilExit);
+    } else if (!handles.empty()) {
+        runDetached([handles] { std::ranges::for_each(handles, [](auto* handle) { closeSession(handle); }); });
+    }
 }
 
 // Properties and counts

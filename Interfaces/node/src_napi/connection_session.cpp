@@ -280,6 +280,10 @@ bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error) const {
 /// The end of a session whose connection is collected. The collector doesn't wait for the database.
 void Connection::abandonSession() {
     dqapi_connection* const handle = _conn;
+    if (stopped_all_work) {
+        leaveOpenUntilExit(handle);
+        return;
+    }
     unregisterCallbacks(handle);
     if (_from_native_handle) {
         runDetached([handle] { g_api.vexel_free_connection(handle); });

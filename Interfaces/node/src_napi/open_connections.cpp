@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/node/src_napi/detached_thread.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/utils.hpp"
+#include "zemt/impl/never_destroyed.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -71,6 +73,12 @@ void closeSession(dqapi_connection* handle, ErrorInfo* error) {
 void closeSessionLater(dqapi_connection* handle) {
     runDetached([handle] { freeConnection(handle); });
     OpenConnections::decrement();
+}
+
+void leaveOpenUntilExit(dqapi_connection* handle) {
+    static zemtc::impl::never_destroyed<std::vector<dqapi_connection*>> handles;
+    std::lock_guard const lock(g_open_connections_mutex);
+    handles.value.push_back(handle);
 }
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -48,4 +48,8 @@ void closeSession(dqapi_connection* handle, ErrorInfo* error = nullptr);
 /// Takes a session out of the count at once and leaves its closing to a thread of its own.
 void closeSessionLater(dqapi_connection* handle);
 
+/// For a session whose owner goes after all work has been stopped, when the C API is no longer called. It is kept in a
+/// list, so that a leak checker can tell it from one that was lost.
+void leaveOpenUntilExit(dqapi_connection* handle);
+
 }  // namespace orvik_talvo_client_2_28_20
