@@ -34,7 +34,7 @@ std::int64_t getPerRowDataEstimate(DataValueCollection const& boundValues) {
 }
 
 void CachedRows::allocRows(std::int64_t perRowEstimate, std::int32_t maxRows, std::int32_t limit) {
-    static_assert(sizeof(Entry) == kSlotSize && sizeof(Entry*) == kSlotSize);
+    static_assert(sizeof(Entry) == kSlotSize && sizeof(void*) == kSlotSize);
     auto const columns = static_cast<std::int64_t>(_bound_values.size());
     if (maxRows < 1 || columns == 0 || limit < 1 || perRowEstimate < 0 || _capacity > 0) {
         return;
