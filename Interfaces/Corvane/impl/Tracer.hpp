@@ -1,0 +1,47 @@
+// The switchboard of the client trace: it holds the trace options and hands out the streams to write to.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "interfaces-common/TraceFlags.hpp"
+#include "interfaces-common/TraceStreamWriter.hpp"
+#include "interfaces-common/TraceStreamer.hpp"
+
+namespace Corvane {
+
+/// This tracer has no output: its text goes nowhere unless a derived class overrides `write`. Any thread may ask for
+/// streams; options and the error counter belong to one thread at a time.
+class Tracer : public InterfacesCommon::TraceStreamWriter {
+public:
+    /// Traces nothing.
+    explicit Tracer(zemtc::allocator& allocator) : m_traceStreamer(this, allocator) {}
+
+    void write(const char* /*text*/, std::size_t /*length*/) override {}
+    void setCurrentTypeAndLevel(InterfacesCommon::Trace::Type /*type*/, Corvane_TraceLevel /*level*/) override {}
+    /// Makes the output write what it has buffered.
+    virtual void flushTrace() {}
+
+    InterfacesCommon::TraceStreamer& getTraceStreamer() noexcept { return m_traceStreamer; }
+
+    /// The calling thread's stream when the category is traced at `level`, else null. The SQL trace also shows the
+    /// lines of distribution.
+    zemtc::ostream* getForceStream(InterfacesCommon::Trace::Type type, Corvane_TraceLevel level);
+
+    void setTraceOptions(const InterfacesCommon::TraceFlags& options);
+
+    /// Whether the trace is held back until one of certain errors occurs.
+    bool isTraceOnlyOnError() const noexcept { return m_traceFlags.isTraceOnError(); }
+
+    /// Counts an error if it is the one at which the trace is to stop. True when it has occurred often enough.
+    bool incrementErrorCounter(std::int32_t errorCode) noexcept;
+    /// Switches every category off.
+    void stopTraceWriting();
+
+private:
+    InterfacesCommon::TraceStreamer m_traceStreamer;
+    InterfacesCommon::TraceFlags m_traceFlags;
+    std::int32_t m_errorCounter = 0;  ///< Never reset.
+};
+
+}  // namespace Corvane
