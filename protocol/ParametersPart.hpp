@@ -9,6 +9,7 @@
 //     0                used length                 + row offset
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <initializer_list>
@@ -60,24 +61,15 @@ public:
             return PI_NOT_OK;
         }
         const std::uint8_t code = type.number();
-        std::uint32_t indicatorSize = 0;
-        if (PARAMETER_SIZES[code] == VARIABLE_SIZE) {
-            indicatorSize = longForm ? 5 : LengthIndicator::sizeFor(length);
-        } else {
-            length = PARAMETER_SIZES[code];
+        if (PARAMETER_SIZES[code] != VARIABLE_SIZE) {
+            return openValue(code, 0, PARAMETER_SIZES[code]);
         }
-        if (!hasRoom(std::uint64_t{m_rowOffset} + 1 + indicatorSize, length)) {
-            dropValue();
-            return PI_BUFFER_FULL;
+        if (length <= LengthIndicator::MAX_SHORT && !longForm) [[likely]] {
+            return openValue(code, 1, static_cast<std::uint32_t>(length));
         }
-        unsigned char* const header = writePosition();
-        header[0] = code;
-        if (indicatorSize != 0) {
-            LengthIndicator::write(header + 1, indicatorSize, static_cast<std::uint32_t>(length));
-        }
-        m_headerLength = 1 + indicatorSize;
-        m_dataLength = static_cast<std::uint32_t>(length);
-        return PI_OK;
+        // No part has room for the largest 32-bit length, so it can stand for all longer ones.
+        return openValue(code, longForm ? 5 : LengthIndicator::sizeFor(length),
+                         static_cast<std::uint32_t>(std::min<std::uint64_t>(length, UINT32_MAX)));
     }
 
     /// Makes the open value, header and data, part of the row.
@@ -146,6 +138,22 @@ public:
     void setLastFieldLength(std::uint32_t length) noexcept { m_lastFieldLength = length; }
 
 private:
+    PI_Retcode openValue(std::uint8_t code, std::uint32_t indicatorSize, std::uint32_t length) noexcept {
+        const std::uint64_t start = std::uint64_t{getBufferLength()} + m_rowOffset;
+        if (start + 1 + indicatorSize + length > getBufferSize()) [[unlikely]] {
+            dropValue();
+            return PI_BUFFER_FULL;
+        }
+        unsigned char* const header = data() + start;
+        header[0] = code;
+        if (indicatorSize != 0) {
+            LengthIndicator::write(header + 1, indicatorSize, length);
+        }
+        m_headerLength = 1 + indicatorSize;
+        m_dataLength = length;
+        return PI_OK;
+    }
+
     void dropValue() noexcept {
         m_headerLength = 0;
         m_dataLength = 0;

@@ -335,6 +335,7 @@ TEST(Parameters, AValueHasItsHeaderAndNeedsExactlyItsRoom) {
         EXPECT_EQ(part.getDataLength(), row.dataLength);
     }
     EXPECT_EQ(Held<ParametersPart>(64).addParameter(Type::STRING, 0xFFFFFFFB), PI_BUFFER_FULL);
+    EXPECT_EQ(Held<ParametersPart>(64).addParameter(Type::STRING, 0x100000001), PI_BUFFER_FULL);
     EXPECT_EQ(ParametersPart().addParameter(Type::NULL_TYPE, 0), PI_BUFFER_FULL);
 }
 
