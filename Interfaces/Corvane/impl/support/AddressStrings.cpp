@@ -1,8 +1,12 @@
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 
+#include "BasisClient/StringUtil.hpp"
+#include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
+#include "Interfaces/Corvane/impl/support/SocketApi.hpp"
 #include "zemt/sstream.hpp"
 
 namespace Network {
@@ -73,10 +77,8 @@ bool isIPv6Literal(string_view host) noexcept {
            countOf('%', suffix) <= 1 && countOf('/', suffix) <= 1;
 }
 
-/// Only whitespace between its characters spoils a name.
 bool isHostName(string_view host) noexcept {
-    string_view const name = trimmed(host);
-    return !name.empty() && consistsOf(name, [](char c) {
+    return !host.empty() && consistsOf(host, [](char c) {
         return isDigitOrLetterUpTo('z', c) || c == '-' || c == '_' || c == '.' || c == ':';
     });
 }
@@ -233,6 +235,35 @@ bool SplitWebSocketAddressStr(char const* text, std::size_t length, char const*&
     handOut(hostView, host, hostLength);
     handOut(pathView, path, pathLength);
     return wellFormed;
+}
+
+bool getIPv6MappedStr(char const* address, zemtc::string& mapped, bool hasPort) {
+    zemtc::string host(mapped.get_allocator());
+    std::uint16_t port = 0;
+    if (address == nullptr || !SplitAddressStr(address, std::strlen(address), host, port) || (port != 0) != hasPort) {
+        return false;
+    }
+
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    char service[sizeof "65535"];
+    BasisClient::snprintf(service, sizeof service, "%d", port);
+    addrinfo* first = nullptr;
+    if (::getaddrinfo(host.c_str(), service, &hints, &first) != 0) {
+        return false;
+    }
+    AddrInfoList const owner(first);
+    if (first == nullptr || first->ai_family != AF_INET) {
+        return false;
+    }
+
+    sockaddr_in found{};
+    std::memcpy(&found, first->ai_addr, sizeof found);
+    char text[INET6_ADDRSTRLEN] = "::ffff:";
+    ::inet_ntop(AF_INET, &found.sin_addr, text + std::strlen(text), INET_ADDRSTRLEN);
+    return CombineAddressStrAndPort(text, std::strlen(text), port, mapped);
 }
 
 }  // namespace Network

@@ -1,0 +1,35 @@
+#include "Interfaces/Corvane/impl/HttpAnswer.hpp"
+
+#include <algorithm>
+#include <sstream>
+#include <string>
+
+#include <Poco/Exception.h>
+#include <Poco/Net/HTTPResponse.h>
+
+#include "Interfaces/Corvane/impl/LibraryErrorCodes.hpp"
+#include "zemt/exception.hpp"
+
+namespace Corvane {
+
+std::size_t findEndOfHttpHeader(std::string_view text) noexcept {
+    constexpr std::size_t LONGEST_HEADER = 64 * 1024;
+    std::size_t const end = std::min(text.find("\r\n\r\n"), text.find("\n\n"));
+    return text.size() >= LONGEST_HEADER ? std::min(end, LONGEST_HEADER) : end;
+}
+
+void throwUnexpectedHttpAnswer(std::string_view header) {
+    Poco::Net::HTTPResponse response;
+    try {
+        std::istringstream text(std::string(header) + "\r\n\r\n");
+        response.read(text);
+    } catch (Poco::Exception const& error) {
+        zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, CORVANE__ERR_CORVANE_UNEXPECTED_HTTP_SERVER_EXCEPTION())
+                      << zemtc::msgarg_text("httpexc", error.displayText().c_str()));
+    }
+    std::string const status = std::to_string(static_cast<int>(response.getStatus())) + " : " + response.getReason();
+    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, CORVANE__ERR_CORVANE_UNEXPECTED_HTTP_SERVER())
+                  << zemtc::msgarg_text("httpstatus", status.c_str()));
+}
+
+}  // namespace Corvane

@@ -1,0 +1,17 @@
+// What a user is told who has given the address of a web server.
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+namespace Corvane {
+
+/// The length of the header at the start of `text`, without the line ends that close it; `npos` while it may go on. A
+/// header that is still open at 64 KB ends there.
+std::size_t findEndOfHttpHeader(std::string_view text) noexcept;
+
+/// Raises ERR_CORVANE_UNEXPECTED_HTTP_SERVER with the header's status, or ERR_CORVANE_UNEXPECTED_HTTP_SERVER_EXCEPTION
+/// when the header is malformed.
+[[noreturn]] void throwUnexpectedHttpAnswer(std::string_view header);
+
+}  // namespace Corvane

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <atomic>
+
+#include "BasisClient/Synchronization/SystemMutex.hpp"
+#include "Interfaces/Corvane/Text/EncodedString.hpp"
+#include "Interfaces/Corvane/impl/ClientCommunication.hpp"
+#include "Interfaces/Corvane/impl/ConnectionURI.hpp"
+#include "Interfaces/Corvane/impl/Location.hpp"
+#include "Interfaces/Corvane/impl/RuntimeItem.hpp"
+#include "Interfaces/Corvane/impl/support/Address.hpp"
+#include "Interfaces/Corvane/impl/support/ClientSocket.hpp"
+#include "Interfaces/Corvane/impl/support/StopWatch.hpp"
+#include "interfaces-common/Trace.hpp"
+#include "protocol/Layout.hpp"
+#include "zemt/exception.hpp"
+
+namespace Corvane {
+
+class TracerSource;
+
+/// The communication over a socket: it connects the transport that its URI asks for, greets the server and then moves
+/// whole packets. Once a packet has failed half way the stream is out of step, so every failure closes it; the socket
+/// stays, for error texts, until the next `open`.
+///
+/// TLS, proxies, WebSockets and capture files are not available: `open` refuses a URI that asks for one of them.
+///
+/// SocketCommunication.cpp opens and closes, PacketExchange.cpp sends and receives.
+class SocketCommunication : public ClientCommunication {
+public:
+    /// `allocator` holds the settings and the scratch buffer, the runtime's allocator the transport. `tracerSource` and
+    /// `proxyPassword` must outlive the communication; they and `location` may be null.
+    SocketCommunication(ConnectionURI const& uri, Runtime& runtime, zemtc::allocator& allocator,
+                        TracerSource const* tracerSource, char const* proxyPassword,
+                        zemtc::smart_ptr<Location> location);
+    ~SocketCommunication() override;
+
+    void open(std::uint32_t timeout, std::int64_t* networkTime) override;
+    void request(void* packet, std::size_t length, std::uint32_t timeout, std::int64_t& networkTime,
+                 bool compress) override;
+    void receive(void** buffer, std::size_t capacity, std::size_t& length, std::uint32_t timeout,
+                 std::int64_t& networkTime, zemtc::allocator& allocator) override;
+    void checkDropped() override;
+    void abort() override;
+
+    void getLocalAddress(zemtc::ostream& stream) const override;
+    std::uint16_t getLocalPort() override { return m_socket ? m_socket->getLocalPort() : 0; }
+    void getDetails(zemtc::ostringstream& stream) const override;
+    std::size_t getPacketSize() const override { return m_packetsize; }
+    std::size_t getPacketSizeLimit() const override { return m_packetsizelimit; }
+    ConnectionURI const& getConnectionURI() const override { return m_uri; }
+    std::size_t getLastCompressedDataLength() override { return m_lastCompressedDataLength; }
+    bool isEncrypted() override { return static_cast<bool>(m_sslFilter); }
+
+    void setServerConnectionID(std::int32_t id) override;
+    void setSessionID(std::uint64_t id) override;
+    void setLocation(zemtc::smart_ptr<Location> const& location) override;
+    void setRecvAvailBeforeSendAssertEnabled(bool enabled) override;
+    void setLastPacketCount(std::int32_t count) override { m_lastPacketCount = count; }
+
+    void setUserName(char const* name, std::size_t length, EncodedString::Encoding encoding) override;
+    void getUserName(char const*& name, std::size_t& length, EncodedString::Encoding& encoding) override;
+
+private:
+    using ClientSocket = Communication::Raw::ClientSocket;
+    using ReplyHeader = Communication::Protocol::PacketHeaderAndReplySegmentHeader;
+
+    /// Decides which error tells of a time limit that is used up.
+    enum class Phase { Opening, Open };
+
+    // ---- Opening and closing
+
+    void initialize();
+    void refuseUnavailableOptions() const;
+    void connectSocket(support::StopWatch const& watch, std::int64_t* networkTime);
+    void setUpEncryption(support::StopWatch const& watch);
+    void exchangeInfo(support::StopWatch const& watch, std::int64_t* networkTime);
+    std::int64_t sendInfoRequest(support::StopWatch const& watch);
+    [[noreturn]] void parseUnexpectedHTTPResponse(std::string_view start, support::StopWatch const& watch);
+
+    bool isOpen() const noexcept { return m_stream != nullptr; }
+    void requireOpen() const;
+    /// Closes the communication, but keeps socket and filter.
+    void destroyStream() noexcept { m_stream = nullptr; }
+    /// Deletes the filter and then the socket, to which a filter may still write.
+    void deleteTransport() noexcept;
+
+    // ---- Packets. What answers a number answers its network time.
+
+    std::int64_t sendBuffer(void const* packet, std::size_t length, std::uint32_t timeout, bool compress);
+    /// Replaces packet and length by the compressed copy in the scratch buffer, where that is worth it.
+    void compressRequest(void const*& packet, std::size_t& length);
+
+    std::int64_t receiveHeader(ReplyHeader& header, support::StopWatch const& watch);
+    void traceLRRPing(ReplyHeader const& header) const;
+    /// The length of the whole reply once it is decompressed; raises unless that is acceptable.
+    std::size_t checkedLengthOf(ReplyHeader const& header) const;
+    std::int64_t receiveAndDecompressBody(unsigned char* packet, std::uint32_t compressedLength,
+                                          std::uint32_t bodyLength, support::StopWatch const& watch);
+    std::int64_t receiveBuffer(void* buffer, std::size_t length, support::StopWatch const& watch, Phase phase);
+    unsigned char* scratchBuffer(std::size_t size);
+
+    /// Requests and replies must alternate, and their packet counts should match.
+    void checkSendRecvState(void const* packet, std::size_t length, bool isSend);
+    void badSendRecvState(std::int32_t packetCount, bool nonFatal, bool isSend, char const* reason);
+
+    // ---- The only calls of the stream
+
+    std::int64_t sendAll(void const* data, std::size_t length, std::uint32_t timeout);
+    /// Answers the count of bytes, at least 1, and adds to `networkTime`.
+    std::size_t receiveSome(void* buffer, std::size_t size, std::uint32_t timeout, std::int64_t& networkTime);
+    /// Never 0, which the stream would take for no limit: that raises.
+    std::uint32_t timeLeft(support::StopWatch const& watch, Phase phase) const;
+    /// Raises `error` with the socket's description as its `host`.
+    [[noreturn]] void throwWithHost(zemtc::exception error) const;
+
+    zemtc::ostream* traceStream(InterfacesCommon::Trace::Type type,
+                                Corvane_TraceLevel level = CORVANE_TRACE_DEBUG) const;
+
+    RuntimeItem m_runtimeItem;
+    zemtc::allocator& m_allocator;
+    TracerSource const* const m_tracerSource;
+    zemtc::smart_ptr<Location> m_location;
+
+    /// The filter if there is one, else the socket; null while closed. Set only while there is a socket.
+    std::atomic<Communication::Raw::Stream*> m_stream = nullptr;
+    zemtc::auto_ptr<ClientSocket> m_socket;
+    zemtc::auto_ptr<Communication::Raw::Filter> m_sslFilter;
+    /// Keeps the socket from being deleted while another thread aborts it.
+    SynchronizationClient::SystemMutex m_abortLock;
+
+    // The settings.
+    ConnectionURI m_uri;
+    zemtc::string m_host;
+    std::uint16_t m_port = 0;
+    std::size_t m_packetsize = 0;
+    std::size_t m_packetsizelimit = 0;
+    bool m_proxyHttp = false;  ///< HTTP CONNECT instead of SOCKS5.
+    zemtc::string m_proxyHost;
+    std::int16_t m_proxyPort = 1080;
+    zemtc::string m_proxyUserId;
+    char const* m_proxyPassword;  ///< Never null, and never traced.
+    zemtc::string m_proxyTvwAccount;
+    zemtc::string m_proxyRegion;
+    zemtc::string m_webSocketUrl;
+    std::uint32_t m_webSocketPingTimeout = 0;
+    Network::Address::Resolve m_resolveHostName = Network::Address::Resolve::IPv4First;
+    bool m_pollBeforeSend = true;
+
+    EncodedString m_userName;
+
+    // The state of the exchange.
+    bool m_firstReplyChecked = false;
+    zemtc::auto_ptr<unsigned char> m_compressBuffer;  ///< Only grows.
+    std::size_t m_compressBufferSize = 0;
+    std::size_t m_lastCompressedDataLength = 0;
+    bool m_checkSendRecvState = true;  ///< Off for good after the first mismatch of packet counts.
+    std::int32_t m_lastPacketCount = 0;
+    bool m_lastWasSend = false;
+};
+
+}  // namespace Corvane

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "Interfaces/Corvane/impl/RuntimeItem.hpp"
+#include "zemt/list.hpp"
+#include "zemt/string.hpp"
+#include "zemt/vector.hpp"
+
+struct addrinfo;
+struct sockaddr;
+
+namespace Corvane {
+class TracerSource;
+}
+
+namespace Network {
+
+/// The socket addresses of a host and port, in the order in which a connect tries them. One of them is always the
+/// current one.
+class Address {
+public:
+    /// Which of a host's addresses are tried, and which first: the connect property "resolveHostName".
+    enum class Resolve : std::int32_t {
+        FirstPreferIPv4 = 0,  ///< Only one: the first of that family, else the first of any.
+        FirstPreferIPv6 = 1,
+        All = 2,  ///< In the order of the look-up.
+        IPv4First = 3,
+        IPv6First = 4,
+        IPv4Only = 5,
+        IPv6Only = 6,
+    };
+
+    /// The bytes of a `sockaddr`, as the system gave them.
+    using SockAddr = zemtc::vector<unsigned char>;
+
+    /// Ignores case. An unknown text is `IPv4First`.
+    static Resolve ResolveStringToEnum(char const* text) noexcept;
+    static char const* EnumToResolveString(Resolve preference) noexcept;
+
+    /// Looks the host up through the runtime's factory, and raises its errors. `tracerSource` may be null.
+    Address(Corvane::RuntimeItem const& item, Resolve preference, char const* host, std::uint16_t port,
+            Corvane::TracerSource const* tracerSource);
+    /// Copies one known address. Its count is 0.
+    Address(Corvane::RuntimeItem const& item, sockaddr const* address, std::size_t length,
+            Corvane::TracerSource const* tracerSource);
+
+    /// Makes the next address the current one. False, and no change, when there is none.
+    bool resolveNext();
+
+    /// The number of addresses at the start, the current one included.
+    std::uint32_t getAddressCount() const noexcept { return m_addressCount; }
+
+    /// The name that was looked up, or the numeric text of a known address.
+    zemtc::string getHost() const { return m_host; }
+
+    // Of the current address. Name and port are empty and 0 for a family other than IPv4 and IPv6.
+
+    /// The numeric text, without brackets.
+    zemtc::string getAddressName() const;
+    std::uint16_t getAddressPort() const noexcept;
+    std::uint16_t getPort() const noexcept { return getAddressPort(); }
+    int getFamily() const noexcept;
+    /// For system calls. To read its fields, copy it first.
+    sockaddr const* getSockAddr() const noexcept { return reinterpret_cast<sockaddr const*>(m_current.data()); }
+    std::uint32_t getSockAddrLength() const noexcept { return static_cast<std::uint32_t>(m_current.size()); }
+
+private:
+    void select(zemtc::vector<addrinfo> const& entries, int preferredFamily);
+    void traceResolve(addrinfo const& entry) const;
+    zemtc::ostream* debugTrace() const;
+
+    Corvane::RuntimeItem m_runtimeItem;
+    SockAddr m_current;
+    zemtc::string m_host;
+    zemtc::list<SockAddr> m_remaining;
+    std::uint32_t m_addressCount = 0;
+    Corvane::TracerSource const* m_tracerSource;
+};
+
+}  // namespace Network
