@@ -144,8 +144,10 @@ TEST_F(Record, EveryClassComesBackEmptyUnderItsTypeNumber) {
 
 TEST_F(Record, ARegexErrorCarriesItsType) {
     regex_error("f", 1, regex_constants::error_paren, nullptr).store_type(stream);
-    EXPECT_EQ(stream.rdbuf()->str(heap).view(), std::string_view("\xFA\xCE\x00\x14\0\0\0\x05\xFA\xCA\xDE\x01", 12));
-    exception::read_int(stream);
+    const string record = stream.rdbuf()->str(heap);  // empties the stream
+    EXPECT_EQ(record.view(), std::string_view("\xFA\xCE\x00\x14\0\0\0\x05\xFA\xCA\xDE\x01", 12));
+
+    stream.write(record.data() + 4, 8);  // the creator starts behind the type word
     EXPECT_EQ(dynamic_cast<regex_error&>(*regex_error::creator(stream, heap)).code(), regex_constants::error_paren);
 }
 
