@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <string_view>
 
 #include "Crypto/Shared/Common/DynamicBuffer.hpp"
@@ -18,10 +19,10 @@ using zemtc::tThrow;
 constexpr char ENCODE[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr char URLENCODE[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
-/// For each of the four places of a group, what a character adds to it: the three bytes of the group are the upper
-/// three of the sum, and a character outside the alphabet sets the lowest.
+/// For each of the four places of a group, what a character adds to it. As the sum lies in memory, its first three
+/// bytes are those of the group; a character outside the alphabet sets the fourth.
 using DecodeTable = std::array<std::array<std::uint32_t, 256>, 4>;
-constexpr std::uint32_t invalid = 0xFF;
+constexpr std::uint32_t invalid = zemtc::impl::reverseBytes(std::uint32_t{0xFF});
 
 constexpr DecodeTable makeDecodeTable(const char* alphabet) {
     DecodeTable table{};
@@ -29,7 +30,8 @@ constexpr DecodeTable makeDecodeTable(const char* alphabet) {
         table[place].fill(invalid);
         table[place]['='] = 0;
         for (std::uint32_t value = 0; value < 64; ++value) {
-            table[place][static_cast<std::uint8_t>(alphabet[value])] = value << (26 - 6 * place);
+            table[place][static_cast<std::uint8_t>(alphabet[value])] =
+                zemtc::impl::reverseBytes(value << (26 - 6 * place));
         }
     }
     return table;
@@ -38,17 +40,21 @@ constexpr DecodeTable makeDecodeTable(const char* alphabet) {
 constexpr DecodeTable DECODE = makeDecodeTable(ENCODE);
 constexpr DecodeTable URLDECODE = makeDecodeTable(URLENCODE);
 
-[[noreturn]] void throwBadCharacter() {
-    tThrow(zemtc::runtime_error(__FILE__, __LINE__, "failed to decode"));
+/// Writes the three bytes of a group and a fourth that means nothing. The answer is for `checkCharacters`.
+[[nodiscard]] inline std::uint32_t decodeGroup(const DecodeTable& table, const std::uint8_t* group, std::uint8_t* out) {
+    std::uint16_t firstTwo = 0;  // in one load, since loads are what limits the speed
+    std::memcpy(&firstTwo, group, sizeof(firstTwo));
+    const std::uint32_t bits =
+        table[0][firstTwo & 0xFF] | table[1][firstTwo >> 8] | table[2][group[2]] | table[3][group[3]];
+    std::memcpy(out, &bits, sizeof(bits));
+    return bits;
 }
 
-/// Writes the three bytes of a group, and a fourth that means nothing.
-inline void decodeGroup(const DecodeTable& table, const std::uint8_t* group, std::uint8_t* out) {
-    const std::uint32_t bits = table[0][group[0]] | table[1][group[1]] | table[2][group[2]] | table[3][group[3]];
-    if ((bits & invalid) != 0) [[unlikely]] {
-        throwBadCharacter();
+/// Takes the bits of any number of groups, or-ed together.
+void checkCharacters(std::uint32_t bits) {
+    if ((bits & invalid) != 0) {
+        tThrow(zemtc::runtime_error(__FILE__, __LINE__, "failed to decode"));
     }
-    zemtc::impl::storeBigEndian(out, bits);
 }
 
 /// `nullText` is the error text for null input.
@@ -119,7 +125,7 @@ void Base64::decode(const void* text, std::size_t length, zemtc::ostream& out) {
     validateInput(text, length);
     const auto write = [&out](const std::uint8_t* group, zemtc::streamsize count) {
         std::uint8_t bytes[4];
-        decodeGroup(DECODE, group, bytes);
+        checkCharacters(decodeGroup(DECODE, group, bytes));
         out.write(reinterpret_cast<const char*>(bytes), count);
     };
 
@@ -186,11 +192,13 @@ void Base64::decodeInternal(const void* text, std::size_t length, std::uint8_t* 
     // The spare byte of each group lands where the next group has at least one.
     const DecodeTable& table = urlSafe ? URLDECODE : DECODE;
     const auto* group = static_cast<const std::uint8_t*>(text);
+    std::uint32_t seen = 0;
+#pragma GCC unroll 8
     for (std::size_t i = 0; i < leadingGroups; ++i, group += 4, out += 3) {
-        decodeGroup(table, group, out);
+        seen |= decodeGroup(table, group, out);
     }
     std::uint8_t last[4];
-    decodeGroup(table, group, last);
+    checkCharacters(seen | decodeGroup(table, group, last));
     std::copy_n(last, outSize - 3 * leadingGroups, out);
 }
 

@@ -29,10 +29,11 @@ public:
 private:
     using Registers = std::array<Word, 8>;
 
-    // The rotations are nested, which spares the copies of x that a processor with two-operand instructions needs.
     [[gnu::always_inline]] static Word sum(Word x, const int (&by)[3]) noexcept {
-        return std::rotr(std::rotr(std::rotr(x, by[2] - by[1]) ^ x, by[1] - by[0]) ^ x, by[0]);
+        return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ std::rotr(x, by[2]);
     }
+
+    /// The rotations are nested, which spares a copy of x; unlike for `sum`, no round waits for the result.
     [[gnu::always_inline]] static Word sigma(Word x, const int (&by)[3]) noexcept {
         return std::rotr(std::rotr(x, by[1] - by[0]) ^ x, by[0]) ^ (x >> by[2]);
     }
