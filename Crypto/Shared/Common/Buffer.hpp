@@ -140,6 +140,7 @@ public:
 
     /// Shows the other buffer's storage from now on; copies no bytes.
     ReferenceBuffer& operator=(const Buffer& other) noexcept override;
+    // NOLINTNEXTLINE(bugprone-unhandled-self-assignment): it changes nothing
     ReferenceBuffer& operator=(const ReferenceBuffer& other) noexcept {
         return *this = static_cast<const Buffer&>(other);
     }

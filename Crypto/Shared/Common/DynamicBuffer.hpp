@@ -31,6 +31,7 @@ public:
     ~DynamicBuffer() override { freeBlock(); }
 
     DynamicBuffer& operator=(const Buffer& other) override;
+    // NOLINTNEXTLINE(bugprone-unhandled-self-assignment): it changes nothing
     DynamicBuffer& operator=(const DynamicBuffer& other) { return *this = static_cast<const Buffer&>(other); }
 
     const std::uint8_t* get() const noexcept override { return m_storage; }

@@ -24,6 +24,7 @@ public:
         assign(other);
         return *this;
     }
+    // NOLINTNEXTLINE(bugprone-unhandled-self-assignment): it changes nothing
     FixedSizeBuffer& operator=(const FixedSizeBuffer& other) { return *this = static_cast<const Buffer&>(other); }
 
     const std::uint8_t* get() const noexcept override { return m_storage; }
