@@ -1,6 +1,7 @@
 // The switchboard of the client trace: it holds the trace options and hands out the streams to write to.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -21,6 +22,19 @@ public:
     void setCurrentTypeAndLevel(InterfacesCommon::Trace::Type /*type*/, Corvane_TraceLevel /*level*/) override {}
     /// Makes the output write what it has buffered.
     virtual void flushTrace() {}
+    /// Makes it write that and close.
+    virtual void closeTraceWriter() {}
+
+    /// The application's own function for trace text; null removes it.
+    using ExternalTraceWriter = void (*)(const char* text, std::size_t length);
+    void setExternalTraceWriter(ExternalTraceWriter writer) noexcept { m_externalTraceWriter = writer; }
+    bool hasExternalTraceWriter() const noexcept { return m_externalTraceWriter != nullptr; }
+    /// Does nothing without such a function.
+    void callExternalTraceWriter(const char* text, std::size_t length) const {
+        if (const ExternalTraceWriter writer = m_externalTraceWriter) {
+            writer(text, length);
+        }
+    }
 
     InterfacesCommon::TraceStreamer& getTraceStreamer() noexcept { return m_traceStreamer; }
 
@@ -42,6 +56,7 @@ private:
     InterfacesCommon::TraceStreamer m_traceStreamer;
     InterfacesCommon::TraceFlags m_traceFlags;
     std::int32_t m_errorCounter = 0;  ///< Never reset.
+    std::atomic<ExternalTraceWriter> m_externalTraceWriter = nullptr;
 };
 
 }  // namespace Corvane
