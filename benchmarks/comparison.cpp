@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <latch>
 #include <limits>
+#include <thread>
+#include <utility>
+#include <vector>
 
 namespace bench {
 namespace {
@@ -93,6 +97,20 @@ void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& the
 void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs) {
     compareSides(
         goal, prepare, [&](std::uint64_t) { ours(); }, [&](std::uint64_t) { theirs(); });
+}
+
+Repeater onThreads(int count, Repeater work) {
+    return [count, work = std::move(work)](std::uint64_t times) {
+        std::latch ready(count);
+        std::vector<std::jthread> threads;
+        threads.reserve(count);
+        for (int thread = 0; thread < count; ++thread) {
+            threads.emplace_back([&ready, work, times] {
+                ready.arrive_and_wait();
+                work(times);
+            });
+        }
+    };
 }
 
 }  // namespace bench

@@ -40,17 +40,23 @@ void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& the
 /// As `compareRepeated`, for long work that uses something up: `prepare` runs, untimed, before every run of a side.
 void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs);
 
+/// Has each of `count` threads, which set off together, do all the work.
+Repeater onThreads(int count, Repeater work);
+
+/// Repeats a callable that does the work once. It is inlined into the loop.
+template <class Once>
+Repeater repeated(Once once) {
+    return [once](std::uint64_t times) mutable {
+        for (; times > 0; --times) {
+            once();
+        }
+    };
+}
+
 /// As `compareRepeated`, for two callables that do the work once. They are inlined into the timed loop.
 template <class Ours, class Theirs>
 void compare(Goal const& goal, Ours ours, Theirs theirs) {
-    auto repeater = [](auto& once) {
-        return [&once](std::uint64_t times) {
-            for (; times > 0; --times) {
-                once();
-            }
-        };
-    };
-    compareRepeated(goal, repeater(ours), repeater(theirs));
+    compareRepeated(goal, repeated(std::ref(ours)), repeated(std::ref(theirs)));
 }
 
 /// Makes the compiler believe that `value` is read, and that any memory may have changed.

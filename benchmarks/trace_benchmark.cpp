@@ -1,8 +1,6 @@
 // What tracing costs when it is off, and a line when it is on.
 
 #include <cstdio>
-#include <thread>
-#include <vector>
 
 #include "benchmarks/comparison.hpp"
 #include "interfaces-common/CallStackInfo.hpp"
@@ -46,20 +44,12 @@ private:
     long m_count = 0;
 };
 
-/// Has each of `count` threads do the work the given number of times.
+/// Repeats the work and then gives up the thread's streams.
 template <class Work>
-bench::Repeater onThreads(int count, Work work) {
-    return [=](std::uint64_t times) {
-        std::vector<std::jthread> threads;
-        threads.reserve(count);
-        for (int thread = 0; thread < count; ++thread) {
-            threads.emplace_back([=] {
-                for (std::uint64_t round = 0; round < times; ++round) {
-                    work();
-                }
-                TraceStreamer::cleanupThread();
-            });
-        }
+bench::Repeater asWorker(Work work) {
+    return [repeat = bench::repeated(work)](std::uint64_t times) {
+        repeat(times);
+        TraceStreamer::cleanupThread();
     };
 }
 
@@ -91,5 +81,5 @@ void bench::run() {
     };
     compare({"a written trace line, 1 thread", "snprintf and the same sink", 0.5}, streamed, printed);
     compareRepeated({"a written trace line on each of 16 threads", "snprintf and the same sink"},
-                    onThreads(16, streamed), onThreads(16, printed));
+                    onThreads(16, asWorker(streamed)), onThreads(16, asWorker(printed)));
 }
