@@ -1,0 +1,202 @@
+#include "Interfaces/Corvane/impl/support/Address.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+#include "BasisClient/StringUtil.hpp"
+#include "Interfaces/Corvane/impl/Factory.hpp"
+#include "Interfaces/Corvane/impl/Runtime.hpp"
+#include "Interfaces/Corvane/impl/TracerSource.hpp"
+#include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
+#include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "interfaces-common/CallStackInfo.hpp"
+
+namespace Network {
+namespace {
+
+using Corvane::traceStreamerOf;
+using InterfacesCommon::TracedCall;
+using Resolve = Address::Resolve;
+
+struct Preference {
+    Resolve value;
+    char const* name;
+    int familyAskedFor;
+    int familyFirst;
+    bool onlyOne;
+};
+
+// clang-format off
+constexpr Preference PREFERENCES[] = {
+    {Resolve::FirstPreferIPv4, "FirstPreferIPv4", AF_UNSPEC, AF_INET,   true},
+    {Resolve::FirstPreferIPv6, "FirstPreferIPv6", AF_UNSPEC, AF_INET6,  true},
+    {Resolve::All,             "All",             AF_UNSPEC, AF_UNSPEC, false},
+    {Resolve::IPv4First,       "IPv4First",       AF_UNSPEC, AF_INET,   false},
+    {Resolve::IPv6First,       "IPv6First",       AF_UNSPEC, AF_INET6,  false},
+    {Resolve::IPv4Only,        "IPv4Only",        AF_INET,   AF_UNSPEC, false},
+    {Resolve::IPv6Only,        "IPv6Only",        AF_INET6,  AF_UNSPEC, false},
+};
+// clang-format on
+
+Preference rowOf(Resolve value) noexcept {
+    for (Preference const& row : PREFERENCES) {
+        if (row.value == value) {
+            return row;
+        }
+    }
+    return {value, "Unknown resolveHostName", AF_UNSPEC, AF_UNSPEC, false};
+}
+
+Address::SockAddr bytesOf(sockaddr const* address, std::size_t length, zemtc::allocator& allocator) {
+    auto const* const bytes = reinterpret_cast<unsigned char const*>(address);
+    return {bytes, bytes + length, allocator};
+}
+
+/// An aligned copy of the start of an address; what is missing reads as 0.
+template <class Layout>
+Layout readAs(void const* address, std::size_t length) noexcept {
+    Layout copy{};
+    if (length != 0) {
+        std::memcpy(&copy, address, std::min(length, sizeof copy));
+    }
+    return copy;
+}
+
+zemtc::string numericTextOf(void const* address, std::size_t length, zemtc::allocator& allocator) {
+    char text[INET6_ADDRSTRLEN] = "";
+    if (int const family = readAs<sockaddr>(address, length).sa_family; family == AF_INET) {
+        in_addr const number = readAs<sockaddr_in>(address, length).sin_addr;
+        ::inet_ntop(family, &number, text, sizeof text);
+    } else if (family == AF_INET6) {
+        in6_addr const number = readAs<sockaddr_in6>(address, length).sin6_addr;
+        ::inet_ntop(family, &number, text, sizeof text);
+    }
+    return {text, allocator};
+}
+
+}  // namespace
+
+Resolve Address::ResolveStringToEnum(char const* text) noexcept {
+    for (Preference const& row : PREFERENCES) {
+        if (text != nullptr && BasisClient::strcasecmp(text, row.name) == 0) {
+            return row.value;
+        }
+    }
+    return Resolve::IPv4First;
+}
+
+char const* Address::EnumToResolveString(Resolve preference) noexcept {
+    return rowOf(preference).name;
+}
+
+Address::Address(Corvane::RuntimeItem const& item, Resolve preference, char const* host, std::uint16_t port,
+                 Corvane::TracerSource const* tracerSource)
+    : m_runtimeItem(item),
+      m_current(item.getAllocator()),
+      m_host(host, item.getAllocator()),
+      m_remaining(item.getAllocator()),
+      m_tracerSource(tracerSource) {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::Address", this);
+    zemtc::allocator& allocator = item.getAllocator();
+    Preference const rule = rowOf(preference);
+
+    addrinfo hints{};
+    hints.ai_family = rule.familyAskedFor;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    char service[sizeof "65535"];
+    BasisClient::snprintf(service, sizeof service, "%d", port);
+
+    zemtc::auto_ptr<AddrInfoList> const list(
+        item.getRuntime().getFactory().createAddrInfoList(allocator, m_host.c_str(), service, &hints), allocator);
+    zemtc::vector<addrinfo> entries(allocator);
+    list->swap(entries);
+    if (entries.empty()) {
+        AddrInfoList::throwLookupError(m_host.c_str(), EAI_NONAME);
+    }
+
+    if (zemtc::ostream* trace = debugTrace()) {
+        *trace << "OS RESOLVING HOST NAME: " << m_host << zemtc::endl;
+    }
+    for (addrinfo const& entry : entries) {
+        traceResolve(entry);
+    }
+    if (zemtc::ostream* trace = debugTrace()) {
+        *trace << "APPLYING resolveHostName PREFERENCE: " << rule.name << zemtc::endl;
+    }
+
+    select(entries, rule.familyFirst);
+    resolveNext();
+    if (rule.onlyOne) {
+        m_remaining.clear();
+        m_addressCount = 1;
+    }
+    if (zemtc::ostream* trace = debugTrace()) {
+        *trace << "RESOLVED ADDRESS COUNT: " << m_addressCount << zemtc::endl;
+    }
+}
+
+Address::Address(Corvane::RuntimeItem const& item, sockaddr const* address, std::size_t length,
+                 Corvane::TracerSource const* tracerSource)
+    : m_runtimeItem(item),
+      m_current(bytesOf(address, length, item.getAllocator())),
+      m_host(getAddressName()),
+      m_remaining(item.getAllocator()),
+      m_tracerSource(tracerSource) {}
+
+void Address::select(zemtc::vector<addrinfo> const& entries, int preferredFamily) {
+    for (bool const preferred : {true, false}) {
+        for (addrinfo const& entry : entries) {
+            if ((preferredFamily != AF_UNSPEC && entry.ai_family == preferredFamily) == preferred) {
+                m_remaining.push_back(bytesOf(entry.ai_addr, entry.ai_addrlen, m_runtimeItem.getAllocator()));
+                ++m_addressCount;
+            }
+        }
+    }
+}
+
+bool Address::resolveNext() {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::resolveNext", this);
+    if (m_remaining.empty()) {
+        if (zemtc::ostream* trace = debugTrace()) {
+            *trace << "NO ADDRESS SELECTED FOR " << m_host << zemtc::endl;
+        }
+        return false;
+    }
+    m_current = std::move(m_remaining.front());
+    m_remaining.pop_front();
+    if (zemtc::ostream* trace = debugTrace()) {
+        *trace << "SELECTED ADDRESS FOR " << m_host << ": " << getAddressName() << zemtc::endl;
+    }
+    return true;
+}
+
+zemtc::string Address::getAddressName() const {
+    return numericTextOf(m_current.data(), m_current.size(), m_runtimeItem.getAllocator());
+}
+
+std::uint16_t Address::getAddressPort() const noexcept {
+    switch (getFamily()) {
+    case AF_INET: return ntohs(readAs<sockaddr_in>(m_current.data(), m_current.size()).sin_port);
+    case AF_INET6: return ntohs(readAs<sockaddr_in6>(m_current.data(), m_current.size()).sin6_port);
+    default: return 0;
+    }
+}
+
+int Address::getFamily() const noexcept {
+    return readAs<sockaddr>(m_current.data(), m_current.size()).sa_family;
+}
+
+void Address::traceResolve(addrinfo const& entry) const {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::traceResolve", this);
+    if (zemtc::ostream* trace = debugTrace()) {
+        *trace << "getaddrinfo RESOLVED ADDRESS: "
+               << numericTextOf(entry.ai_addr, entry.ai_addrlen, m_runtimeItem.getAllocator()) << zemtc::endl;
+    }
+}
+
+zemtc::ostream* Address::debugTrace() const {
+    return traceStreamOf(m_tracerSource, InterfacesCommon::Trace::Type::Debug, CORVANE_TRACE_INFO);
+}
+
+}  // namespace Network

@@ -1,0 +1,396 @@
+#include "Interfaces/Corvane/impl/support/SimpleClientSocket.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include "BasisClient/Synchronization/impl/Countdown.hpp"
+#include "Interfaces/Corvane/impl/Factory.hpp"
+#include "Interfaces/Corvane/impl/Runtime.hpp"
+#include "Interfaces/Corvane/impl/TracerSource.hpp"
+#include "Interfaces/Corvane/impl/support/AddScopeTime.hpp"
+#include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
+#include "Interfaces/Corvane/impl/support/NetworkErrorCodes.hpp"
+#include "Interfaces/Corvane/impl/support/NonBlockingSocket.hpp"
+#include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "interfaces-common/CallStackInfo.hpp"
+
+namespace Network {
+namespace {
+
+using Corvane::traceStreamerOf;
+using Corvane::traceStreamOf;
+using InterfacesCommon::TracedCall;
+using InterfacesCommon::Trace::Type;
+using support::NO_TIMEOUT;
+
+constexpr char const* siteTypes[] = {"NONE", "PRIMARY", "SECONDARY"};
+constexpr char const* smvrRoles[] = {"NONE", "SOURCE", "REPLICA"};
+
+constexpr std::uint32_t SHORTEST_ATTEMPT = 1000;
+constexpr int WAIT_FOREVER = -1;
+
+/// System calls take their lengths and time-outs as an int, and a negative time-out is no limit.
+int cappedToInt(std::uint64_t number) noexcept {
+    return static_cast<int>(std::min<std::uint64_t>(number, std::numeric_limits<int>::max()));
+}
+
+[[noreturn]] void throwTimeout(zemtc::error_code const& code, std::uint32_t timeout) {
+    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, code) << zemtc::message_argument("timeout", timeout));
+}
+
+[[noreturn]] void throwClosedByPeer() {
+    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST()));
+}
+
+/// The time-out of one send or receive, which all its waits share.
+class Deadline {
+public:
+    explicit Deadline(std::uint32_t timeout) noexcept
+        : m_countdown(timeout == NO_TIMEOUT ? 0 : std::uint64_t{timeout} * 1000) {}
+
+    /// False when the time ran out. Even then the socket is asked once.
+    bool waitFor(SocketDescriptor& socket, short events, FileDescriptor const& abortEvent) const {
+        while (socket.poll(events, nextWait(), abortEvent) == 0) {
+            if (!m_countdown.remaining()) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+private:
+    int nextWait() const noexcept {
+        std::optional<std::uint64_t> const microseconds = m_countdown.remaining();
+        if (!microseconds) {
+            return 0;
+        }
+        return *microseconds == 0 ? WAIT_FOREVER : cappedToInt((*microseconds + 999) / 1000);
+    }
+
+    SynchronizationClient::impl::Countdown m_countdown;
+};
+
+std::uint32_t timeoutOfEachAttempt(std::uint32_t total, std::uint32_t addressCount) noexcept {
+    if (total == 0 || total == NO_TIMEOUT) {
+        return total;
+    }
+    return std::max(addressCount != 0 ? total / addressCount : 0, SHORTEST_ATTEMPT);
+}
+
+void setOption(SocketDescriptor& socket, int level, int option, std::uint32_t value) {
+    socket.setsockopt(level, option, &value, sizeof value);
+}
+
+/// An argument without a placeholder would be printed behind the message.
+bool hasPlaceForHost(zemtc::exception const& error) noexcept {
+    int const number = error.error_no();
+    return number == ERR_NETWORK_SYSTEM_CALL_FAILED || number == ERR_NETWORK_SEND_TIMEOUT ||
+           number == ERR_NETWORK_RECV_TIMEOUT || number == ERR_NETWORK_SOCKET_SHUTDOWN_wHOST;
+}
+
+void writeNumeric(zemtc::ostream& stream, Address const& address) {
+    zemtc::string const name = address.getAddressName();
+    CombineAddressStrAndPort(name.data(), name.size(), address.getAddressPort(), stream);
+}
+
+void writeTopology(zemtc::ostream& stream, Corvane::Location const& location) {
+    Corvane::ServerSiteReplicaVolumeID const id = location.siteReplicaVolumeID();
+    if (id.volume() == Corvane::ServerSiteReplicaVolumeID::NO_VOLUME) {
+        return;
+    }
+    zemtc::string const tenant = location.tenantName();
+    auto const siteType = static_cast<std::uint32_t>(location.siteType());
+    auto const role = static_cast<std::uint32_t>(location.smvrRole());
+    stream << " TenantName:(" << (tenant.empty() ? "none" : tenant.c_str()) << ')';
+    stream << " SiteReplicationVolumeID:" << id.site() << ':' << id.replica() << ':' << id.volume();
+    stream << " SiteType:" << (siteType < std::size(siteTypes) ? siteTypes[siteType] : "Unknown");
+    if (role != 0 && role < std::size(smvrRoles)) {
+        stream << " ReplicationRole:" << smvrRoles[role];
+    }
+}
+
+}  // namespace
+
+SimpleClientSocket::SimpleClientSocket(Corvane::RuntimeItem const& item, zemtc::auto_ptr<Address> remoteAddress,
+                                       bool pollBeforeSend, Corvane::TracerSource const* tracerSource,
+                                       zemtc::smart_ptr<Corvane::Location> location)
+    : RuntimeItem(item),
+      m_remoteAddress(std::move(remoteAddress)),
+      m_pollBeforeSend(pollBeforeSend),
+      m_tracerSource(tracerSource),
+      m_location(std::move(location)) {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::SimpleClientSocket", this);
+}
+
+// ---- Connecting
+
+void SimpleClientSocket::connect(zemtc::auto_ptr<Address> const& bindAddress, std::uint32_t connectTimeout,
+                                 KeepAliveSettings const& keepAlive, TcpSocketSettings const& tcp,
+                                 std::int64_t* elapsed) {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::connect", this);
+    if (zemtc::ostream* trace = call.getStream()) {
+        *trace << "connectTimeout=" << connectTimeout << zemtc::endl;
+    }
+
+    std::uint32_t const timeout = timeoutOfEachAttempt(connectTimeout, m_remoteAddress->getAddressCount());
+    std::int64_t timeOfAllAttempts = 0;
+    std::uint32_t attempts = 0;
+    for (bool connected = false; !connected; ++attempts) {
+        AddScopeTime const time(&timeOfAllAttempts);
+        if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Debug, CORVANE_TRACE_DEBUG)) {
+            writeNumeric(*trace << "Trying to connect to ", *m_remoteAddress);
+            *trace << " with timeout " << timeout << " and attempt(s) " << attempts << zemtc::endl;
+        }
+        try {
+            std::int64_t networkTime = 0;
+            m_socket = createSocketAndDoSocketConnect(timeout, keepAlive, tcp, bindAddress, &networkTime);
+            connected = true;
+            if (elapsed != nullptr) {
+                *elapsed += networkTime;
+            }
+        } catch (zemtc::exception& error) {
+            addHostToException(error);
+            if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_ERROR)) {
+                *trace << error.what(getAllocator());
+                trace->flush();
+            }
+            if (!m_remoteAddress->resolveNext()) {
+                // Naming the last of several addresses would hide that the others failed too.
+                if (attempts > 0 && hasPlaceForHost(error)) {
+                    error << zemtc::msgrpl_text("host", "");
+                }
+                throw;
+            }
+            error.mark_processed();
+        }
+    }
+    traceConnected(timeOfAllAttempts, attempts);
+}
+
+zemtc::auto_ptr<SocketDescriptor> SimpleClientSocket::createSocketAndDoSocketConnect(
+    std::uint32_t timeout, KeepAliveSettings const& keepAlive, TcpSocketSettings const& tcp,
+    zemtc::auto_ptr<Address> const& bindAddress, std::int64_t* elapsed) {
+    zemtc::allocator& allocator = getAllocator();
+    zemtc::auto_ptr<SocketDescriptor> socket(getRuntime().getFactory().createNonBlockingSocket(
+                                                 getRuntime(), allocator, m_remoteAddress->getFamily(), m_tracerSource),
+                                             allocator);
+    if (bindAddress) {
+        socket->bind(bindAddress->getSockAddr(), bindAddress->getSockAddrLength());
+    }
+    setTcpOptions(*socket, tcp);
+    setKeepAlive(*socket, keepAlive);
+
+    socket->connect(m_remoteAddress->getSockAddr(), m_remoteAddress->getSockAddrLength(), elapsed);
+    {
+        AddScopeTime const time(elapsed);
+        if (socket->poll(POLLOUT, timeout == NO_TIMEOUT ? WAIT_FOREVER : cappedToInt(timeout)) == 0) {
+            throwTimeout(Network__ERR_NETWORK_CONNECT_TIMEOUT(), timeout);
+        }
+    }
+
+    int outcome = 0;
+    std::uint32_t length = sizeof outcome;
+    socket->getsockopt(SOL_SOCKET, SO_ERROR, &outcome, &length);
+    if (outcome != 0) {
+        zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SYSTEM_CALL_FAILED())
+                      << zemtc::msgarg_sysrc(outcome) << zemtc::msgarg_text("call", "connect"));
+    }
+
+    sockaddr_storage storage{};
+    auto* const local = reinterpret_cast<sockaddr*>(&storage);
+    length = sizeof storage;
+    socket->getsockname(local, &length);
+    m_localAddress = zemtc::make_auto<Address>(allocator, *this, local, std::min<std::size_t>(length, sizeof storage),
+                                               m_tracerSource);
+    return socket;
+}
+
+void SimpleClientSocket::setTcpOptions(SocketDescriptor& socket, TcpSocketSettings const& tcp) {
+    if (tcp.userTimeoutSet) {
+        setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, tcp.userTimeout);
+    }
+    if (tcp.quickAckSet) {
+        setOption(socket, IPPROTO_TCP, TCP_QUICKACK, tcp.quickAck);
+    }
+    m_quickAck = tcp.quickAckSet && tcp.quickAck;
+    if (tcp.synCountSet) {
+        setOption(socket, IPPROTO_TCP, TCP_SYNCNT, tcp.synCount);
+    }
+    if (tcp.noDelaySet) {
+        setOption(socket, IPPROTO_TCP, TCP_NODELAY, tcp.noDelay);
+    }
+}
+
+void SimpleClientSocket::setKeepAlive(SocketDescriptor& socket, KeepAliveSettings const& keepAlive) {
+    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    auto const tune = [&](int option, std::uint32_t value) {
+        if (value != 0) {
+            setOption(socket, IPPROTO_TCP, option, value);
+        }
+    };
+    try {
+        tune(TCP_KEEPIDLE, keepAlive.idle);
+        tune(TCP_KEEPCNT, keepAlive.count);
+        tune(TCP_KEEPINTVL, keepAlive.interval);
+    } catch (zemtc::exception const& error) {
+        // The socket has traced it, and works with the system's values.
+        error.ignore_on_purpose();
+    }
+}
+
+void SimpleClientSocket::traceConnected(std::int64_t microseconds, std::uint32_t attempts) const {
+    if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_WARNING)) {
+        *trace << "System call 'connect' succeeded: " << m_localAddress->getHost() << ':' << m_localAddress->getPort()
+               << " -> " << m_remoteAddress->getHost() << ':' << m_remoteAddress->getPort() << zemtc::endl;
+        *trace << "ADDRESS RESOLVED TO: " << m_remoteAddress->getAddressName() << zemtc::endl;
+        *trace << "The connection took " << microseconds / 1000 << " milliseconds and " << attempts << " attempt(s)"
+               << zemtc::endl;
+    }
+}
+
+// ---- Sending and receiving
+
+template <class Step>
+void SimpleClientSocket::onSocket(Step step) {
+    if (!m_socket) {
+        zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SOCKET_SHUTDOWN()));
+    }
+    try {
+        step();
+    } catch (zemtc::exception& error) {
+        addHostToException(error);
+        throw;
+    }
+}
+
+std::int64_t SimpleClientSocket::send(void const* data, std::size_t length, std::int64_t& elapsed) {
+    elapsed = 0;
+    onSocket([&] {
+        AddScopeTime const time(&elapsed);
+        Deadline const deadline(m_timeout);
+        if (m_pollBeforeSend) {
+            doPollBeforeSendToDetectSocketDead(length);
+        }
+        for (std::size_t sent = 0; sent < length;) {
+            if (!deadline.waitFor(*m_socket, POLLOUT, m_abortEvent)) {
+                throwTimeout(Network__ERR_NETWORK_SEND_TIMEOUT(), m_timeout);
+            }
+            sent += static_cast<std::size_t>(
+                m_socket->send(static_cast<char const*>(data) + sent, cappedToInt(length - sent), MSG_NOSIGNAL));
+        }
+    });
+    return static_cast<std::int64_t>(length);
+}
+
+std::int64_t SimpleClientSocket::receive(void* buffer, std::size_t size, bool allowPartial, std::int64_t& elapsed) {
+    elapsed = 0;
+    std::size_t received = 0;
+    onSocket([&] {
+        AddScopeTime const time(&elapsed);
+        Deadline const deadline(m_timeout);
+        while (received < size && !(allowPartial && received > 0)) {
+            if (!deadline.waitFor(*m_socket, POLLIN, m_abortEvent)) {
+                throwTimeout(Network__ERR_NETWORK_RECV_TIMEOUT(), m_timeout);
+            }
+            int const count =
+                m_socket->recv(static_cast<char*>(buffer) + received, cappedToInt(size - received), 0, "recv");
+            if (count == 0) {
+                throwClosedByPeer();
+            }
+            if (m_quickAck) {
+                setOption(*m_socket, IPPROTO_TCP, TCP_QUICKACK, 1);
+            }
+            received += static_cast<std::size_t>(count);
+        }
+    });
+    return static_cast<std::int64_t>(received);
+}
+
+void SimpleClientSocket::checkDropped() {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
+    onSocket([&] {
+        if (m_pollBeforeSend) {
+            doPollBeforeSendToDetectSocketDead(0);
+        }
+    });
+}
+
+void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend) {
+    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead",
+                          this);
+    if (m_socket->poll(POLLIN, 0) == 0) {
+        return;
+    }
+    auto const traceLine = [&](Type type, Corvane_TraceLevel level, char const* text) {
+        if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, type, level)) {
+            *trace << "doPollBeforeSendToDetectSocketDead " << text << zemtc::endl;
+        }
+    };
+    traceLine(Type::SQL, CORVANE_TRACE_INFO, "poll returned true");
+
+    // Data is no fault: an encrypted connection gets records that answer no request.
+    char byte = 0;
+    if (m_socket->recv(&byte, 1, MSG_PEEK, lengthToSend != 0 ? "send" : "recv") == 0) {
+        traceLine(Type::Distribution, CORVANE_TRACE_ERROR,
+                  "recv returned 0, throwing ERR_NETWORK_SOCKET_SHUTDOWN_wHOST");
+        throwClosedByPeer();
+    }
+    traceLine(Type::SQL, CORVANE_TRACE_INFO, "recv MSG_PEEK was successful");
+}
+
+void SimpleClientSocket::abort() {
+    std::uint64_t const count = 1;
+    m_abortEvent.write(&count, sizeof count);
+    m_abortSignalled = true;
+}
+
+void SimpleClientSocket::resetAbort() {
+    if (m_abortSignalled.exchange(false)) {
+        std::uint64_t count = 0;
+        m_abortEvent.read(&count, sizeof count);
+    }
+}
+
+// ---- Describing the connection
+
+void SimpleClientSocket::getLocalAddress(zemtc::ostream& stream) const {
+    try {
+        stream.clear();
+        if (m_localAddress) {
+            stream << m_localAddress->getHost();
+        }
+    } catch (zemtc::exception const& error) {
+        // The stream's state tells of it.
+        error.ignore_on_purpose();
+    }
+}
+
+void SimpleClientSocket::getDetails(zemtc::ostringstream& stream) const {
+    stream << " {";
+    if (m_localAddress) {
+        writeNumeric(stream, *m_localAddress);
+        stream << " -> ";
+    }
+    writeNumeric(stream, *m_remoteAddress);
+    if (m_location) {
+        writeTopology(stream, *m_location);
+    }
+    if (m_serverConnectionID != NO_CONNECTION_ID) {
+        stream << " ConnectionID:" << m_serverConnectionID;
+    }
+    if (m_sessionID != 0) {
+        stream << " SessionID:" << m_sessionID;
+    }
+    stream << '}';
+}
+
+void SimpleClientSocket::addHostToException(zemtc::exception& error) const {
+    if (hasPlaceForHost(error) && *error.get_msgarg_by_name("host") == '\0') {
+        zemtc::ostringstream details(getAllocator());
+        getDetails(details);
+        error << zemtc::msgrpl_text("host", details.rdbuf()->str(getAllocator()).c_str());
+    }
+}
+
+}  // namespace Network
