@@ -5,6 +5,7 @@
 #include <map>
 
 #include "embedded/handles.hpp"
+#include "embedded/heap_usage.hpp"
 
 namespace embedded {
 namespace {
@@ -87,6 +88,7 @@ public:
             {"raise_warning",  2, invoke<&Functions::raiseWarning>},
             {"property_log",   0, invoke<&Functions::propertyLog>},
             {"call_count",     1, invoke<&Functions::callCount>},
+            {"heap_bytes",     0, invoke<&Functions::heapBytes>},
             {"fail_next",      3, invoke<&Functions::failNext>},
         };
         // clang-format on
@@ -141,6 +143,8 @@ private:
     void propertyLog() { sqlite3_result_text(context_, aids_.propertyLog_.c_str(), -1, SQLITE_TRANSIENT); }
 
     void callCount() { sqlite3_result_int64(context_, calls_[entryNamedBy(arguments_[0])]); }
+
+    void heapBytes() { sqlite3_result_int64(context_, heapBytesInUse()); }
 
     void failNext() {
         const std::size_t entry = entryNamedBy(arguments_[0]);

@@ -31,6 +31,7 @@ struct Program;
 ///     raise_warning(code, text)     raises the warning callback, returns the text
 ///     property_log()                the connect properties as received: a JSON array of [key, value]
 ///     call_count(entry_point)       the calls of that exported function in this process
+///     heap_bytes()                  what this process has allocated and not freed
 ///     fail_next(entry_point, code, text)
 ///                                   its next call on this session fails so, without doing its work, unless it is a
 ///                                   call with the statement that ran this; a NULL text gives a failure without text

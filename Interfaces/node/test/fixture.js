@@ -107,19 +107,24 @@ function closeGate(t) {
     return () => interrupt(keeper, sleeping);
 }
 
+/** Starts a Node.js like this one with these arguments. It must end by itself and succeed; returns what it printed. */
+function runNode(args, env = {}) {
+    const [command, ...first] = process.env.TALVO_NODE_COMMAND?.split(' ') ?? [process.execPath];
+    const child = spawnSync(command, [...first, '--expose-gc', ...args], {
+        env: { ...process.env, ...env },
+        encoding: 'utf8',
+        timeout: 300_000,
+    });
+    assert.equal(child.status, 0, `${child.error ?? child.signal ?? 'Failed'}\n${child.stderr}`);
+    return child.stdout;
+}
+
 /**
  * Runs `body(fixture, assert)` in a process of its own, for what is process-wide or happens at the process's end.
  * The function is sent as text and sees none of its surroundings. The process must succeed; returns what it printed.
  */
 function inNewProcess(body, env = {}) {
-    const [command, ...args] = process.env.TALVO_NODE_COMMAND?.split(' ') ?? [process.execPath];
-    const script = `(${body})(require(${JSON.stringify(__filename)}), require('node:assert/strict'))`;
-    const child = spawnSync(command, [...args, '--expose-gc', '-e', script], {
-        env: { ...process.env, ...env },
-        encoding: 'utf8',
-    });
-    assert.equal(child.status, 0, child.stderr);
-    return child.stdout;
+    return runNode(['-e', `(${body})(require(${JSON.stringify(__filename)}), require('node:assert/strict'))`], env);
 }
 
 module.exports = {
@@ -136,5 +141,6 @@ module.exports = {
     until,
     interrupt,
     closeGate,
+    runNode,
     inNewProcess,
 };

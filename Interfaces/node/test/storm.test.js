@@ -1,0 +1,25 @@
+'use strict';
+
+const { test } = require('node:test');
+const { runNode } = require('./fixture');
+
+const STORM = require.resolve('./storm');
+
+// `process.exit` leaves the engine's heap standing, whose own allocations would pass for leaks.
+const IGNORING_LEAKS = { ASAN_OPTIONS: `${process.env.ASAN_OPTIONS ?? ''}:detect_leaks=0` };
+
+const CASES = [
+    { seed: 1, mode: 'plain', ending: 'tidy', workers: 24 },
+    { seed: 2, mode: 'explicit', ending: 'tidy', workers: 4 },
+    { seed: 3, mode: 'implicit', ending: 'abandon', workers: 24 },
+    { seed: 4, mode: 'old', ending: 'exit', workers: 4 },
+];
+
+for (const { seed, mode, ending, workers } of CASES) {
+    test(`10,000 concurrent calls on 50 connections: ${mode}, ${workers} workers, ${ending}`, () => {
+        runNode([STORM, seed, mode, ending], {
+            ZQB_NODEJS_THREADPOOL_SIZE: workers,
+            ...(ending === 'exit' && IGNORING_LEAKS),
+        });
+    });
+}
