@@ -52,7 +52,7 @@ struct sharedptr_mem_ref {
     static constexpr std::size_t control_block_size = 128;
 
     /// Releases the previous pointee and binds `object` to a control block from `owner`. When it answers false, the
-    /// slot is null.
+    /// slot is null: there was no memory for the block, or `object` is null.
     bool (*build)(const sharedptr_mem_ref* tag, void* object, allocator& owner);
     void** slot;  ///< Holds the address of the control block.
     mutable void* reserved = nullptr;
@@ -60,7 +60,7 @@ struct sharedptr_mem_ref {
 
 }  // namespace zemtc
 
-// A previous pointee of a handle, auto_ptr or smart_ptr is released first, also when the allocation then fails.
+// A previous pointee is released in every case, so the owner is empty after a failure.
 // `bytes` replaces the size of the type; `caller` is a code address for diagnostics.
 
 void* operator new(std::size_t size, zemtc::handle_mem_ref ref, zemtc::allocator& owner);

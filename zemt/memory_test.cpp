@@ -74,17 +74,19 @@ TYPED_TEST(PlacementNew, LeavesNothingWhenTheConstructorThrows) {
 
 TYPED_TEST(PlacementNew, LeavesTheOwnerEmptyWithoutMemory) {
     FailingAllocator other;
-    const unsigned int lastAllocation = std::is_same_v<TypeParam, shared_ptr<Counted>> ? 2 : 1;
-    this->create(false);
-    other.failFrom(lastAllocation);
-    EXPECT_THROW(new (this->owner.mem_ref(), other) Counted(other, false), bad_alloc);
-    EXPECT_FALSE(this->owner);
+    const unsigned int allocations = std::is_same_v<TypeParam, shared_ptr<Counted>> ? 2 : 1;
+    for (unsigned int failing = 1; failing <= allocations; ++failing) {
+        this->create(false);
+        other.failFrom(failing);
+        EXPECT_THROW(new (this->owner.mem_ref(), other) Counted(other, false), bad_alloc);
+        EXPECT_FALSE(this->owner);
 
-    this->create(false);
-    other.failFrom(lastAllocation);
-    EXPECT_EQ(new (this->owner.mem_ref(), other, std::nothrow) Counted(other, false), nullptr);
-    EXPECT_FALSE(this->owner);
-    EXPECT_EQ(Counted::alive, 0);
+        this->create(false);
+        other.failFrom(failing);
+        EXPECT_EQ(new (this->owner.mem_ref(), other, std::nothrow) Counted(other, false), nullptr);
+        EXPECT_FALSE(this->owner);
+        EXPECT_EQ(Counted::alive, 0);
+    }
 }
 
 TEST(Memory, AnExplicitSizeReplacesThatOfTheTypeAndMustNotWrap) {

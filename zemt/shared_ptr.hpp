@@ -179,6 +179,10 @@ public:
     /// else refers to it and it is from `owner`. False, with an empty pointer, when there is no memory for a block.
     static bool reconstruct_c_(const sharedptr_mem_ref* tag, void* object, allocator& owner) noexcept {
         auto* old = static_cast<block_type*>(std::exchange(*tag->slot, nullptr));
+        if (object == nullptr) {  // there was no memory for the object either
+            shared_ptr(adopt_use{}, old).reset();
+            return false;
+        }
         if (old != nullptr && old->use_count.decrement()) {
             old->destroy_object();
             if (old->block_count.decrement()) {

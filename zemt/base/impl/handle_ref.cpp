@@ -80,9 +80,16 @@ void undo(smartptr_mem_ref ref, allocator& owner, void* storage) noexcept {
     owner.deallocate(static_cast<smartptr_header*>(storage) - 1);
 }
 
+/// The previous pointee goes only after the allocation, in the builder, which may then reuse its control block.
 void* place(const sharedptr_mem_ref& ref, allocator& owner, std::size_t bytes, OnFailure onFailure) {
-    void* storage = obtain(owner, bytes, onFailure);
-    if (storage == nullptr || ref.build(&ref, storage, owner)) {
+    void* storage = nullptr;
+    try {
+        storage = obtain(owner, bytes, onFailure);
+    } catch (...) {
+        ref.build(&ref, nullptr, owner);
+        throw;
+    }
+    if (ref.build(&ref, storage, owner)) {
         return storage;
     }
     owner.deallocate(storage);
