@@ -38,7 +38,8 @@ TEST(FileNames, AreShortenedToThePathBelowTheSourceRoot) {
         {"system/sys/src/file", "file"},
         {"x/sys/srcs/file", "srcs/file"},
         {"x/sys/src", "x/sys/src"},
-        {"x/system.c", "tem.c"},
+        {"x/system.c", "x/system.c"},
+        {"x/sys/other/system.c", "other/system.c"},
     };
     for (const auto& [name, expected] : cases) {
         EXPECT_STREQ(impl::shortenFileName(name, {"sys", "src"}), expected);

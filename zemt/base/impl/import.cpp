@@ -153,21 +153,23 @@ const char* impl::shortenFileName(const char* name, MakeSubdirs subdirs) noexcep
     if (name == nullptr) {
         return nullptr;
     }
+    const char* shortened = name;
     std::string_view rest = name;
     for (std::size_t found = 0; (found = rest.find(subdirs.build)) != std::string_view::npos;) {
-        std::string_view behind = rest.substr(found + subdirs.build.size());
-        if (!behind.empty() && isSeparator(behind.front())) {
-            behind.remove_prefix(1);
-            if (behind.size() <= subdirs.source.size()) {
-                break;
-            }
-            if (behind.starts_with(subdirs.source) && isSeparator(behind[subdirs.source.size()])) {
-                return behind.data() + subdirs.source.size() + 1;
-            }
+        rest.remove_prefix(found + subdirs.build.size());
+        if (rest.empty() || !isSeparator(rest.front())) {
+            continue;  // only the beginning of a longer name, which stays whole
         }
-        rest = behind;
+        rest.remove_prefix(1);
+        if (rest.size() <= subdirs.source.size()) {
+            break;
+        }
+        if (rest.starts_with(subdirs.source) && isSeparator(rest[subdirs.source.size()])) {
+            return rest.data() + subdirs.source.size() + 1;
+        }
+        shortened = rest.data();
     }
-    return rest.data();
+    return shortened;
 }
 
 zemtc_extern::ZemtCrashHandlers& impl::exchangeCrashHandlers(zemtc_extern::ZemtCrashHandlers& handlers) noexcept {
