@@ -98,6 +98,7 @@ TEST_F(Message, AShortBufferCutsTheTemplateButNeverAValue) {
         {"abcdef", {}, 4, "abc", 4},
         {"abc", {}, 4, "abc", 3},
         {"a$V$b", {{"V", "123456"}}, 6, "a", 1},
+        {"a$unfilled$", {}, 4, "a$u", 4},
         {"a", {{"V", "123"}}, 8, "a; $V$=", 7},
         {"a", {}, 0, "untouched", 0},
     };
@@ -126,6 +127,15 @@ TEST_F(Message, AStreamWithoutMemoryGoesBadInsteadOfEndingTheProcess) {
     message.expand(stream);
     EXPECT_TRUE(stream.bad());
     EXPECT_EQ(hooks.caughtErrors, std::vector{1000002});
+}
+
+TEST_F(Message, AStreamWhoseBufferThrowsAForeignTypeGoesBad) {
+    struct ThrowingBuffer : basic_streambuf<char> {
+        int overflow(int) override { throw 1; }
+    } buffer;
+    ostream stream(&buffer);
+    make("text").expand(stream);
+    EXPECT_TRUE(stream.bad());
 }
 
 TEST_F(Message, TheListThrowsWhenItCannotStore) {

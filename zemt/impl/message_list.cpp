@@ -94,8 +94,8 @@ bool msg_parameter::expand(const char* text, std::size_t length, out_ifc& out, m
             }
             consumed = closing + 1;
             const msg_parameter* used = parameters.use(rest.substr(1, closing - 1));
-            accepted =
-                used != nullptr ? out.write(used->value(), used->valueLength_) : out.write(rest.data(), consumed);
+            accepted = used != nullptr ? out.write(used->value(), used->valueLength_)
+                                       : out.write_literal(rest.data(), consumed);
         } else {
             consumed =
                 std::find_if(rest.begin(), rest.end(), [](char c) { return c == '\\' || c == '$'; }) - rest.begin();

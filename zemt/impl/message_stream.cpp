@@ -1,6 +1,6 @@
 // The expansion of templates into a stream.
-#include <new>
 #include <string_view>
+#include <utility>
 
 #include "zemt/exception.hpp"
 #include "zemt/message.hpp"
@@ -32,7 +32,7 @@ bool msg_write_stream::write(const char* text, std::size_t length) noexcept {
     } catch (const exception& error) {
         stream_.set_badbit();
         error.dump();
-    } catch (const std::exception&) {
+    } catch (...) {  // A thread's cancellation cannot be held here: it ends the process.
         stream_.set_badbit();
     }
     return stream_.good();
