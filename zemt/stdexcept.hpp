@@ -3,6 +3,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <exception>
 #include <new>
@@ -284,6 +285,9 @@ public:
     bad_alloc(const char* file, int line, const char* reason, bool quiet);
     bad_alloc(const char* file, int line, bool quiet = false) : bad_alloc(file, line, "", quiet) {}
     bad_alloc(const char* file, int line, const void* /*caller*/) : bad_alloc(file, line, "", false) {}
+    /// A reason needs `quiet` beside it; alone it would be taken for a caller address and lost.
+    template <std::size_t N>
+    bad_alloc(const char* file, int line, const char (&reason)[N]) = delete;
     bad_alloc(const char* file, int line, const std::bad_alloc& original)
         : bad_alloc(file, line, original.what(), false) {}
     ZEMT_DECLARE_EXCEPTION(bad_alloc);

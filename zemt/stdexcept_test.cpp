@@ -96,6 +96,8 @@ TEST(StandardExceptions, AHandlerOfTheRunTimesClassCatchesItsTwin) {
     EXPECT_THROW(tThrow(bad_exception("f", 1)), std::bad_exception);
 }
 
+static_assert(!std::is_constructible_v<bad_alloc, const char*, int, decltype("a reason that would be lost")>);
+
 TEST(StandardExceptions, OnlyANewLoudBadAllocReachesTheHook) {
     const testing::RecordingHooks hooks;
     const bad_alloc quiet("f", 1, true);
