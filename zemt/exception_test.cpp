@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <climits>
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 #include <string>
 #include <thread>
@@ -240,6 +241,28 @@ TEST_F(Exception, ARegistrationThatTheListDoesNotHoldIsUnhandled) {
     EXPECT_TRUE(stray.unregister_on_thread());
     EXPECT_EQ(second.recentErrors, Numbers{1000004});
     EXPECT_EQ(second.unhandledErrors, Numbers{1});
+}
+
+/// Throws and prints before every other static initialiser and after every other static destructor.
+struct OutsideMain {
+    static std::string thrownAndPrinted() {
+        try {
+            throwBadData("f", 1, 7);
+        } catch (const exception& error) {
+            return shortText(error);
+        }
+    }
+    ~OutsideMain() {
+        if (thrownAndPrinted() != early) {
+            std::abort();
+        }
+    }
+    const std::string early = thrownAndPrinted();
+};
+[[gnu::init_priority(101)]] const OutsideMain outsideMain;
+
+TEST_F(Exception, WorksBeforeAndAfterMain) {
+    EXPECT_EQ(outsideMain.early, "exception 1000033: Data error, unexpected value: 7\n");
 }
 
 TEST_F(Exception, ConcurrentHoldersAppendEveryCauseAndFreeEachBlockOnce) {
