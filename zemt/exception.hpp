@@ -185,10 +185,13 @@ private:
 /// Calls `print`.
 ostream& operator<<(ostream& stream, const exception& error);
 
+/// An `exception` or a derived class, or a reference to one.
+template <class T>
+concept any_exception = std::is_base_of_v<exception, std::remove_cvref_t<T>>;
+
 /// Adds an argument, a message or a cause (see zemt/message_argument.hpp). Takes temporaries and keeps their type.
-template <class Error, class Argument>
-requires std::is_base_of_v<exception, std::remove_cvref_t<Error>> Error && operator<<(Error&& error,
-                                                                                      const Argument& argument) {
+template <any_exception Error, class Argument>
+Error&& operator<<(Error&& error, const Argument& argument) {
     add_to_exception(error, argument);
     return static_cast<Error&&>(error);
 }

@@ -10,6 +10,10 @@
 namespace zemtc {
 namespace impl {
 
+/// An owner of a U may become an owner of a T.
+template <class U, class T>
+concept usable_as = std::is_convertible_v<U*, T*>;
+
 /// What all handles share: the pointer, its release and the way to read it.
 template <class T>
 class handle_base {
@@ -71,9 +75,8 @@ public:
     /// Takes over the caller's hold on `object`.
     explicit releasable_handle(T* object) noexcept : impl::handle_base<T>(object) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> releasable_handle(releasable_handle<U>&& other)
-    noexcept : impl::handle_base<T>(other.detach()) {}
+    template <impl::usable_as<T> U>
+    releasable_handle(releasable_handle<U>&& other) noexcept : impl::handle_base<T>(other.detach()) {}
 };
 
 /// Owns one reference of a `refcounted` object. Moves, but does not copy.
@@ -85,9 +88,8 @@ public:
     /// Takes over one reference that the caller holds.
     explicit refcounted_handle(T* object) noexcept : impl::handle_base<T>(object) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> refcounted_handle(refcounted_handle<U>&& other)
-    noexcept : impl::handle_base<T>(other.detach()) {}
+    template <impl::usable_as<T> U>
+    refcounted_handle(refcounted_handle<U>&& other) noexcept : impl::handle_base<T>(other.detach()) {}
 
     /// A handle with a new reference to `object`, which may be null.
     static refcounted_handle share(T* object) {
@@ -108,13 +110,11 @@ public:
     smartptr_handle(smartptr_handle&&) noexcept = default;
     ~smartptr_handle() = default;
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> smartptr_handle(smartptr_handle<U> other)
-    noexcept : impl::handle_base<T>(other.detach()) {}
+    template <impl::usable_as<T> U>
+    smartptr_handle(smartptr_handle<U> other) noexcept : impl::handle_base<T>(other.detach()) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> smartptr_handle(refcounted_handle<U>&& other)
-    noexcept : impl::handle_base<T>(other.detach()) {}
+    template <impl::usable_as<T> U>
+    smartptr_handle(refcounted_handle<U>&& other) noexcept : impl::handle_base<T>(other.detach()) {}
 
     smartptr_handle& operator=(smartptr_handle other) noexcept {
         this->swap(other);

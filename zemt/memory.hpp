@@ -63,9 +63,8 @@ public:
 
     auto_ptr(auto_ptr&& other) noexcept : words_(std::exchange(other.words_, {})) {}
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> auto_ptr(auto_ptr<U, Deleter>&& other)
-    noexcept {
+    template <impl::usable_as<T> U>
+    auto_ptr(auto_ptr<U, Deleter>&& other) noexcept {
         static_assert(std::is_same_v<const U, const T> || std::has_virtual_destructor_v<T>);
         words_.owner = other.allocator();
         words_.object = erased(other.release());
