@@ -389,7 +389,7 @@ void SimpleClientSocket::addHostToException(zemtc::exception& error) const {
     if (hasPlaceForHost(error) && *error.get_msgarg_by_name("host") == '\0') {
         zemtc::ostringstream details(getAllocator());
         getDetails(details);
-        error << zemtc::msgrpl_text("host", details.rdbuf()->str(getAllocator()).c_str());
+        error << zemtc::msgarg_text("host", details.rdbuf()->str(getAllocator()).c_str());
     }
 }
 

@@ -1,0 +1,600 @@
+#include "Interfaces/Corvane/impl/SocketCommunication.hpp"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <future>
+#include <latch>
+#include <random>
+
+#include <sys/resource.h>
+
+#include "Interfaces/Corvane/impl/PassportHandler.hpp"
+#include "testing/network_runtime.hpp"
+#include "testserver/fixture.hpp"
+
+namespace Corvane {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testserver;
+using support::NO_TIMEOUT;
+using testing::ElementsAre;
+using testing::errorOf;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::StartsWith;
+
+constexpr std::uint32_t AMPLE_TIME = 10'000;
+constexpr char NOT_CONNECTED[] = "200102 Session not connected";
+constexpr char ABORTED[] = "89010 Socket operation aborted by application request";
+
+/// A request of one segment. The transport doesn't look into its body, which is all zeros.
+Bytes packetOf(std::size_t length, std::int32_t count = 0, MessageType type = MessageType{2}) {
+    Bytes packet(length, '\0');
+    store<std::int32_t>(packet, at::packetCount, count);
+    store<std::uint32_t>(packet, at::varpartLength, length - kPacketHeaderSize);
+    store<std::int16_t>(packet, at::segmentCount, 1);
+    store<std::uint32_t>(packet, at::segmentLength, length - kPacketHeaderSize);
+    store<SegmentKind>(packet, at::segmentKind, SegmentKind::Request);
+    store<MessageType>(packet, at::messageType, type);
+    return packet;
+}
+
+/// A reply that compresses well, and in which every misplaced piece would show.
+Reply replyOf(std::size_t dataSize) {
+    Bytes data(dataSize, '\0');
+    for (std::size_t index = 0; index < dataSize; ++index) {
+        data[index] = static_cast<char>(index % 251 + index / 4096);
+    }
+    return {{{PartKind::ResultSet, 1, data}}};
+}
+
+Settings unchecked(Loopback loopback = Loopback::IPv4) {
+    Settings settings;
+    settings.loopback = loopback;
+    settings.checksRequests = false;
+    return settings;
+}
+
+class Exchange : public testing::Test {
+protected:
+    void create(std::string const& arguments = "") {
+        ConnectionURI const uri(("znvq:remote://" + server->address() + "/" + arguments).c_str(), runtime.allocator);
+        link.emplace(uri, runtime, runtime.allocator, &runtime, nullptr, nullptr);
+    }
+
+    void open(std::string const& arguments = "") {
+        create(arguments);
+        link->open(AMPLE_TIME, nullptr);
+    }
+
+    void send(Bytes packet = packetOf(64), bool compress = false, std::uint32_t timeout = AMPLE_TIME) {
+        link->request(packet.data(), packet.size(), timeout, networkTime, compress);
+    }
+
+    /// Offers a buffer of exactly `capacity` bytes.
+    Bytes receive(std::size_t capacity = 1000, std::uint32_t timeout = AMPLE_TIME) {
+        struct Buffers {
+            zemtc::auto_ptr<char> offered;
+            void* used = offered.get();
+            ~Buffers() { offered.allocator()->deallocate(used != offered.get() ? used : nullptr); }
+        } buffers{zemtc::make_buffer(runtime.allocator, capacity)};
+
+        std::size_t length = 1;
+        link->receive(&buffers.used, capacity, length, timeout, networkTime, runtime.allocator);
+        usedNewBuffer = buffers.used != buffers.offered.get();
+        return {static_cast<char const*>(buffers.used), length};
+    }
+
+    std::string details() {
+        zemtc::ostringstream stream(runtime.allocator);
+        link->getDetails(stream);
+        return stream.rdbuf()->str(runtime.allocator).c_str();
+    }
+
+    testing::NetworkRuntime runtime;
+    std::optional<CheckedServer> server{std::in_place, unchecked()};
+    std::optional<SocketCommunication> link;
+    std::int64_t networkTime = 0;
+    bool usedNewBuffer = false;
+};
+
+// ---- Opening
+
+TEST_F(Exchange, KeepsPacketSizesInRange) {
+    struct Case {
+        char const* arguments;
+        std::size_t size;
+        std::size_t limit;
+    };
+    Case const cases[] = {
+        {"", 1048576, 2147483647},
+        {"packetSize=1000&packetSizeLimit=70000", 65536, 70000},
+        {"packetSize=2147483647&packetSizeLimit=2147483648", 2147483647, 2147483647},
+        {"packetSize=2147483648&packetSizeLimit=1", 1048576, 1048576},
+    };
+    for (Case const& row : cases) {
+        create(row.arguments);
+        EXPECT_EQ(link->getPacketSize(), row.size) << row.arguments;
+        EXPECT_EQ(link->getPacketSizeLimit(), row.limit) << row.arguments;
+    }
+}
+
+TEST_F(Exchange, GreetsTheServerOnceAndTellsThePassportHandler) {
+    struct : PassportHandler {
+        void handleDepart(Communication::Protocol::MessageTypeEnum type) override {
+            calls += "depart " + std::to_string(static_cast<int>(type));
+        }
+        void handleReturn() override { calls += ", return"; }
+        std::string calls;
+    } passport;
+    runtime.traceEverything();
+    create("bindAddress=127.0.0.2&ENCRYPT=false&proxy_host=");
+    link->setPassportHandler(&passport);
+    EXPECT_EQ(details(), "{not connected}");
+    EXPECT_EQ(errorOf([&] { link->checkDropped(); }), NOT_CONNECTED);
+    EXPECT_EQ(errorOf([&] { link->open(0, nullptr); }), "200109 Connect timeout");
+
+    networkTime = 1'000'000'000;
+    link->open(NO_TIMEOUT, &networkTime);
+    EXPECT_EQ(errorOf([&] { link->open(AMPLE_TIME, nullptr); }), "200101 Session already connected");
+    link->checkDropped();
+
+    ConnectionRecord const seen = server->journal().connections().at(0);
+    EXPECT_EQ(seen.infoRequest, kInfoRequest);
+    EXPECT_EQ(link->getLocalPort(), seen.clientPort);
+    EXPECT_EQ(details(), " {127.0.0.2:" + std::to_string(seen.clientPort) + " -> " + server->address() + "}");
+    EXPECT_GT(networkTime, 1'000'000'000);
+    EXPECT_EQ(passport.calls, "depart 0, return");
+    EXPECT_THAT(runtime.trace, testing::ContainsRegex("<REQUEST>    [^\n]+\n"
+                                                      "    INFO REQUEST \\(14 BYTES\\)\n"
+                                                      "      REQUEST PROTOCOL VERSION: 4.1\n"
+                                                      "      ENDIAN: LE\n[^\n]+\n</REQUEST>\n.*"
+                                                      "<REPLY>      [^\n]+\n"
+                                                      "    INFO REQUEST REPLY \\(8 BYTES\\)\n[^\n]+\n</REPLY>\n"));
+}
+
+TEST_F(Exchange, SetsTheSocketOptionsOfItsURI) {
+    std::vector<std::pair<int, int>> options;
+    runtime.hooks.setOption = [&](int option, int value) { options.emplace_back(option, value); };
+    open();
+    EXPECT_THAT(options, ElementsAre(Pair(TCP_NODELAY, 1), Pair(SO_KEEPALIVE, 1), Pair(TCP_KEEPIDLE, 200),
+                                     Pair(TCP_KEEPCNT, 5), Pair(TCP_KEEPINTVL, 4)));
+
+    options.clear();
+    open(
+        "tcpUserTimeout=9000&tcpQuickAck=yes&tcpSynCnt=7&tcpNoDelay=0&tcpKeepAliveIdle=0&tcpKeepAliveCount=2&"
+        "tcpKeepAliveInterval=3");
+    EXPECT_THAT(options, ElementsAre(Pair(TCP_USER_TIMEOUT, 9000), Pair(TCP_QUICKACK, 1), Pair(TCP_SYNCNT, 7),
+                                     Pair(TCP_NODELAY, 0), Pair(SO_KEEPALIVE, 1), Pair(TCP_KEEPCNT, 2),
+                                     Pair(TCP_KEEPINTVL, 3), Pair(TCP_QUICKACK, 1)));
+}
+
+TEST_F(Exchange, RefusesWhatItCannotDoBeforeItTouchesTheNetwork) {
+    runtime.beforeLookUp = [] { ADD_FAILURE() << "a host was looked up"; };
+    std::pair<std::string, std::string> const cases[] = {
+        {"ENCRYPT", "true"},     {"ENCRYPT", "ON"},       {"sslDatabaseReplication", "1"},
+        {"proxy_host", "proxy"}, {"webSocketUrl", "/ws"}, {"captureReplayState", "1"},
+    };
+    for (auto const& [option, value] : cases) {
+        EXPECT_THAT(errorOf([&, argument = option + "=" + value] { open(argument); }), HasSubstr("'" + option + "'"));
+        EXPECT_EQ(details(), "{not connected}");
+        EXPECT_EQ(errorOf([&] { send(); }), NOT_CONNECTED);
+    }
+}
+
+TEST_F(Exchange, TellsWhatAnsweredInsteadOfAServer) {
+    std::string const http = "200121 Invalid connect reply (received HTTP response, not Orvik Quenda): HTTP ";
+    std::string const broken =
+        "200122 Invalid connect reply (received HTTP response with exception, not Orvik Quenda): ";
+    std::string endless = "HTTP/1.1 200 OK\r\n";
+    while (endless.size() < 70'000) {
+        endless += "Name: " + std::string(4000, 'x') + "\r\n";
+    }
+    struct Case {
+        Action answer;
+        Action delivery;
+        std::string error;
+    };
+    Case const cases[] = {
+        {answersWithHttp(), fallsSilentAfter(kWholeAnswer), http + "400 : Bad Request"},
+        {answersWithHttp(), sendsInPieces(1), http + "400 : Bad Request"},
+        {answers("HTTP/1.0 999 Costs $5\nA: b\n\nbody"), sendsInPieces(27), http + "999 : Costs $5"},
+        {answers(endless), fallsSilentAfter(kWholeAnswer), http + "200 : OK"},
+        {answersWithBrokenHttp(), fallsSilentAfter(kWholeAnswer), broken},
+        {answers("HTTP\r\n\r\n"), fallsSilentAfter(kWholeAnswer), broken},
+        {answersWithHttp(), closesAfter(20), "89013 Socket closed by peer {"},
+        {answersWithHttp(), closesAfter(3), "89013 Socket closed by peer {"},
+        {answersWithHttp(), resetsAfter(0), "89006 System call 'recv' failed, rc=104:Connection reset by peer {"},
+    };
+    create();
+    for (Case const& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        server->once(MessageType::InfoExchange, row.answer, row.delivery);
+        EXPECT_THAT(errorOf([&] { link->open(AMPLE_TIME, nullptr); }), StartsWith(row.error));
+        EXPECT_EQ(errorOf([&] { send(); }), NOT_CONNECTED);
+    }
+}
+
+TEST_F(Exchange, OpeningEndsWhenThePeerFallsSilent) {
+    create();
+    for (std::size_t const bytes : {0, 4, 20}) {
+        server->once(MessageType::InfoExchange, answersWithHttp(), fallsSilentAfter(bytes));
+        // Which one it is depends on whether the time ends during a read or between two.
+        EXPECT_THAT(errorOf([&] { link->open(50, nullptr); }), AnyOf(StartsWith("89012"), StartsWith("200109")));
+    }
+}
+
+TEST_F(Exchange, NothingIsSentWhenTheLookUpHasUsedTheTimeUp) {
+    runtime.beforeLookUp = [] { std::this_thread::sleep_for(20ms); };
+    create();
+    EXPECT_EQ(errorOf([&] { link->open(10, nullptr); }), "200109 Connect timeout");
+    link.reset();
+    EXPECT_THAT(server->journal().awaitEnd(1).infoRequest, IsEmpty());
+}
+
+// ---- Packets
+
+TEST_F(Exchange, PacketsArriveHoweverTheyAreCut) {
+    Reply const reply = replyOf(20'000);
+    for (Loopback const loopback : {Loopback::IPv4, Loopback::IPv6}) {
+        server.emplace(unchecked(loopback));
+        server->once(MessageType::InfoExchange, sendsInPieces(3));
+        open();
+        for (Action const& cut : {splitsAt(1), splitsAt(55), splitsAt(56), splitsAt(57), sendsInPieces(23)}) {
+            server->once(When::anyRequest(), answers(reply), cut);
+            send();
+            EXPECT_EQ(receive(), reply.encode());
+            EXPECT_EQ(link->getLastCompressedDataLength(), 0U);
+
+            server->once(When::anyRequest(), answers(reply), compresses(), cut);
+            send();
+            Bytes received = receive();
+            auto const lengthOnTheWire = load<std::uint32_t>(received, at::uncompressedLength) + kPacketHeaderSize;
+            EXPECT_EQ(lengthOnTheWire, at::firstPart + compressBody(reply.encode()).size());
+            EXPECT_EQ(link->getLastCompressedDataLength(), lengthOnTheWire);
+            store<std::uint32_t>(received, at::uncompressedLength, 0);
+            EXPECT_EQ(received, reply.encode());
+        }
+    }
+}
+
+TEST_F(Exchange, CompressesOnlyWhereItPays) {
+    auto const withNoise = [](Bytes packet, std::size_t length) {
+        std::generate_n(packet.end() - static_cast<std::ptrdiff_t>(length), length, std::mt19937());
+        return packet;
+    };
+    struct Case {
+        Bytes packet;
+        bool asked;
+        bool compressed;
+        char const* trace;
+    };
+    Case const cases[] = {
+        {packetOf(10239), true, false, ""},
+        {packetOf(10240), true, true, "REQUEST COMPRESSED PACKET UNCOMPRESSED VARPARTLENGTH: 10208\nCOMPRESSED VARP"},
+        {withNoise(packetOf(100'000), 93'000), true, true, "\n(PACKET COMPRESSION RATE: 1.0"},
+        {withNoise(packetOf(100'000), 96'000), true, false,
+         "WARNING: COMPRESSION FAILED - LIKELY DUE TO UNCOMPRESSIBLE DATA\n\n"},
+        {packetOf(20'000), false, false, ""},
+    };
+    server->always(When::anyRequest(), answers(Reply()));
+    open();
+    runtime.traceEverything();
+    for (Case const& row : cases) {
+        std::size_t const number = &row - cases;
+        SCOPED_TRACE(number);
+        runtime.trace.clear();
+        send(row.packet, row.asked);
+        Request const seen = server->journal().awaitRequests(number + 1).back();
+        EXPECT_EQ(seen.sent[at::packetOptions] == kCompressed, row.compressed);
+        EXPECT_TRUE(seen.plain == row.packet);
+        EXPECT_EQ(link->getLastCompressedDataLength(), row.asked ? seen.sent.size() : 0);
+        EXPECT_THAT(runtime.trace, HasSubstr(row.trace));
+        EXPECT_EQ(receive().size(), 56U);
+    }
+}
+
+TEST_F(Exchange, OnlyAnErrorOrALargerReplyNeedsANewBuffer) {
+    std::size_t const size = replyOf(1000).encode().size();
+    struct Case {
+        Reply reply;
+        std::size_t capacity;
+        bool newBuffer;
+    };
+    open();
+    for (Case const& row : {Case{replyOf(1000), size, false},
+                            {replyOf(1000), size - 1, true},
+                            {Reply(), 56, false},
+                            {Reply::error({1, "no"}), size, true}}) {
+        server->once(When::anyRequest(), answers(row.reply));
+        send();
+        EXPECT_EQ(receive(row.capacity), row.reply.encode());
+        EXPECT_EQ(usedNewBuffer, row.newBuffer);
+    }
+}
+
+TEST_F(Exchange, SteadyTrafficAllocatesNothing) {
+    server->always(When::anyRequest(), answers(replyOf(20'000)), compresses());
+    open();
+    Bytes buffer(30'000, '\0');
+    void* place = buffer.data();
+    std::size_t length = 0;
+    for (int round = 0; round < 3; ++round) {
+        send(packetOf(20'000 - 1000 * round), true);
+        link->receive(&place, buffer.size(), length, AMPLE_TIME, networkTime, runtime.allocator);
+        runtime.allocator.failFrom(1);
+    }
+    EXPECT_FALSE(runtime.allocator.hasMalfunctioned());
+}
+
+TEST_F(Exchange, ABadReplyClosesTheCommunicationWhichCanBeOpenedAgain) {
+    auto const tooLarge = [](char const* size) {
+        return "200108 Server reply packet of " + std::string(size) +
+               " bytes is too large (more than packetSizeLimit of 1048576)";
+    };
+    auto const compressedTo = [](std::uint32_t varpartLength, std::uint32_t uncompressedLength) {
+        return editsBytes([=](Bytes& packet) {
+            packet.resize(at::firstPart);
+            store<std::uint8_t>(packet, at::packetOptions, kCompressed);
+            store<std::uint32_t>(packet, at::varpartLength, varpartLength);
+            store<std::uint32_t>(packet, at::uncompressedLength, uncompressedLength);
+        });
+    };
+    std::string const notOurs = "200110 Invalid connect reply (server may not be Orvik Quenda)";
+    std::string const invalid = "200113 Internal error: invalid reply packet";
+    std::string const undecodable = "200111 Internal error: packet decompression failed";
+    std::string const closed = "89013 Socket closed by peer {127.0.0.1:";
+    std::pair<Action, std::string> const cases[] = {
+        {withField<std::int64_t>(at::sessionId, std::int64_t{1} << 40), notOurs},
+        {withField<std::int32_t>(at::packetCount, 1), notOurs},
+        {withField<std::uint32_t>(at::varpartLength, 23), invalid},
+        {withField<std::uint32_t>(at::varpartLength, 1048545), tooLarge("1048577")},
+        {withField<std::uint32_t>(at::varpartLength, 0xFFFFFFFF), tooLarge("4294967327")},
+        {compressedTo(100, 0xFFFFFFF0), tooLarge("4294967312")},
+        {compressedTo(100, 23), invalid},
+        {compressedTo(23, 100), undecodable},
+        {compressedTo(24, 100), undecodable},
+        {compressedTo(100, 100), undecodable},
+        {compressesAndCutsOff(), undecodable},
+        {compressesWithFalseLength(1), undecodable},
+        {compressesWithFalseLength(-1), undecodable},
+        {closesAfter(0), closed},
+        {closesAfter(55), closed},
+        {closesAfter(2000), closed},
+        {resetsAfter(0), "89006 System call 'recv' failed, rc=104:Connection reset by peer {127.0.0.1:"},
+    };
+    create("packetSizeLimit=1048576");
+    for (auto const& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        server->once(When::anyRequest(), answers(replyOf(5000)), row.first);
+        link->open(AMPLE_TIME, nullptr);
+        send();
+        EXPECT_THAT(errorOf([&] { receive(); }), StartsWith(row.second));
+        EXPECT_EQ(errorOf([&] { receive(); }), NOT_CONNECTED);
+    }
+
+    server->once(When::anyRequest(), withSessionId(4711));
+    link->open(AMPLE_TIME, nullptr);
+    send();
+    EXPECT_EQ(load<std::int64_t>(receive(), at::sessionId), 4711);
+}
+
+// ---- Time limits and aborts
+
+TEST_F(Exchange, AReceiveEndsWhenThePeerFallsSilent) {
+    for (std::size_t const bytes : {0, 30, 56, 100}) {
+        server->once(When::anyRequest(), answers(replyOf(1000)), fallsSilentAfter(bytes));
+        open();
+        send();
+        EXPECT_THAT(errorOf([&] { receive(1000, 30); }), StartsWith("89012 Socket recv timeout"));
+    }
+}
+
+TEST_F(Exchange, ALimitThatEndsBetweenTwoReadsDoesNotBecomeNone) {
+    server->once(When::anyRequest(), answers(replyOf(1000)), fallsSilentAfter(56));
+    open();
+    link->setServerConnectionID(7);
+    link->setSessionID(8);
+    send();
+    runtime.hooks.afterRecv = [] { std::this_thread::sleep_for(510ms); };
+    EXPECT_EQ(errorOf([&] { receive(1000, 500); }),
+              "89012 Socket recv timeout (recv took longer than 500 ms; timeout configured by communicationTimeout or "
+              "heartbeat)" +
+                  details());
+    EXPECT_THAT(details(), testing::EndsWith(" ConnectionID:7 SessionID:8}"));
+}
+
+TEST_F(Exchange, HeartbeatsAreSkippedAndRestartTheLimit) {
+    Bytes invalidHeartbeat = Reply::heartbeat().encode();
+    store<std::uint32_t>(invalidHeartbeat, at::varpartLength, 1000);
+    server->once(When::anyRequest(), answers(invalidHeartbeat + Reply().encode()), sendsHeartbeats(2));
+    open();
+    send();
+
+    // Each heartbeat takes longer than the limit.
+    int reads = 0;
+    runtime.hooks.afterRecv = [&] { std::this_thread::sleep_for(++reads <= 2 ? 510ms : 0ms); };
+    runtime.traceEverything();
+    EXPECT_EQ(receive(1000, 500), Reply().encode());
+    EXPECT_THAT(runtime.trace, testing::MatchesRegex("(SKIPPING HEARTBEAT LONG RUNNING REQUEST REPLY PING [^\n]+\n){3}"
+                                                     "<INVALID HEARTBEAT LRR PING REPLY>\n[^<]+\n"
+                                                     "</INVALID HEARTBEAT LRR PING REPLY>\n"));
+}
+
+TEST_F(Exchange, ALimitHoldsForOneCallOnly) {
+    server->always(When::anyRequest(), answers(Reply()));
+    open("pollBeforeSend=false");
+    std::vector<bool> limited;
+    runtime.hooks.poll = [&](short, int timeout) { limited.push_back(timeout != -1); };
+    for (std::uint32_t const timeout : {AMPLE_TIME, NO_TIMEOUT, 0U}) {
+        send(packetOf(64), false, timeout);
+        receive(1000, timeout);
+    }
+    EXPECT_THAT(limited, ElementsAre(true, true, false, false, false, false));
+}
+
+TEST_F(Exchange, ASendEndsWhenThePeerStopsReading) {
+    server->once(MessageType::InfoExchange, fallsSilentAfter(kWholeAnswer));
+    open();
+    EXPECT_EQ(errorOf([&] { send(packetOf(32 << 20), false, 50); }),
+              "89011 Socket send timeout (send took longer than 50 ms; timeout configured by communicationTimeout or "
+              "heartbeat)" +
+                  details());
+    EXPECT_EQ(errorOf([&] { send(); }), NOT_CONNECTED);
+}
+
+TEST_F(Exchange, AnAbortHitsOnlyTheRunningRoundTrip) {
+    server->always(When::anyRequest(), answers(Reply()));
+    create();
+    link->abort();
+    link->open(AMPLE_TIME, nullptr);
+    link->abort();
+    send();
+    receive();
+
+    send();
+    link->abort();
+    EXPECT_EQ(errorOf([&] { receive(); }), ABORTED);
+}
+
+TEST_F(Exchange, ConcurrentAbortsEndCallsThatWouldWaitForever) {
+    // Aborts without a pause, also while sockets come and go.
+    create();
+    auto const abortUntilItFails = [&](auto call) {
+        auto error = std::async(std::launch::async, [&] { return errorOf(call); });
+        while (error.wait_for(0s) != std::future_status::ready) {
+            link->abort();
+            std::this_thread::yield();
+        }
+        return error.get();
+    };
+    for (int round = 0; round < 20; ++round) {
+        server->once(MessageType::InfoExchange, fallsSilentAfter(0));
+        EXPECT_EQ(abortUntilItFails([&] { link->open(NO_TIMEOUT, nullptr); }), ABORTED);
+    }
+
+    server.emplace(unchecked());
+    server->always(MessageType::InfoExchange, fallsSilentAfter(kWholeAnswer));
+    open();
+    send();
+    EXPECT_EQ(abortUntilItFails([&] { receive(1000, NO_TIMEOUT); }), ABORTED);
+    open();
+    Bytes packet = packetOf(32 << 20);
+    EXPECT_EQ(abortUntilItFails([&] { send(std::move(packet), false, NO_TIMEOUT); }), ABORTED);
+}
+
+// ---- The order of packets
+
+TEST_F(Exchange, RequestsAndRepliesMustAlternateButAPingMayComeBetween) {
+    std::string const state = "200115 Internal Error: invalid request/reply state: ";
+    server->always(When::anyRequest(), answers(Reply()));
+    open();
+    send();
+    send(packetOf(56, 0, MessageType::Ping));
+    receive();
+    EXPECT_EQ(errorOf([&] { receive(); }), state + "received two replies in a row without sending the request between");
+
+    open();
+    send();
+    EXPECT_EQ(errorOf([&] { send(); }), state + "sent two requests in a row without receiving the reply between");
+    EXPECT_EQ(errorOf([&] { receive(); }), NOT_CONNECTED);
+
+    open("checkSendRecvState=false");
+    send();
+    send();
+}
+
+TEST_F(Exchange, AWrongPacketCountIsReportedOnce) {
+    auto const roundTrip = [&](std::int32_t requestCount, std::int32_t replyCount) {
+        server->once(When::anyRequest(), withPacketCount(replyCount));
+        send(packetOf(64, requestCount));
+        receive();
+    };
+    open();
+    roundTrip(0, 0);
+    roundTrip(0, 0);
+    roundTrip(1, 1);
+    link->setLastPacketCount(INT32_MAX);
+    roundTrip(INT32_MIN, INT32_MIN);
+    EXPECT_THAT(runtime.trace, IsEmpty());
+
+    link->setLastPacketCount(4);
+    roundTrip(5, 6);
+    roundTrip(1, 2);
+    EXPECT_EQ(runtime.trace,
+              "SocketCommunication previous packet count: 5, previous send\n"
+              "SocketCommunication current  packet count: 6, current  recv\n"
+              "SocketCommunication checkSendRecvState failed: reply packet count is not the same as the request "
+              "packet count\n");
+
+    open();
+    roundTrip(2, 0);
+    EXPECT_THAT(runtime.trace, testing::EndsWith("request packet count is not one more than previous reply count\n"));
+}
+
+// ---- Resources
+
+std::ptrdiff_t entriesOf(char const* directory) {
+    return std::distance(std::filesystem::directory_iterator(directory), {});
+}
+
+TEST_F(Exchange, RunningOutOfMemoryLeaksNothing) {
+    server->always(When::anyRequest(), answers(replyOf(50'000)), compresses());
+    for (unsigned int n = 1;; ++n) {
+        runtime.allocator.failFrom(n);
+        try {
+            open("bindAddress=127.0.0.1");
+            send(packetOf(20'000), true);
+            receive();
+            break;
+        } catch (zemtc::exception const& error) {
+            error.mark_processed();
+            ASSERT_TRUE(runtime.allocator.hasMalfunctioned()) << error.what();
+        }
+        link.reset();
+        ASSERT_EQ(runtime.allocator.liveBlocks(), 0U) << "allocation " << n;
+    }
+}
+
+TEST_F(Exchange, AThousandConcurrentCommunicationsLeaveNothingBehind) {
+    constexpr int THREADS = 8;
+    constexpr int EACH = 125;
+    rlimit descriptors{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);
+    descriptors.rlim_cur = std::max<rlim_t>(descriptors.rlim_cur, 4096);
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &descriptors), 0);
+
+    server.reset();
+    std::ptrdiff_t const descriptorsBefore = entriesOf("/proc/self/fd");
+    {
+        // One thread plays the server: a thousand of them are too many for the sanitizers.
+        Listener listener(Loopback::IPv4, 0, true, 60s);
+        std::vector<Socket> accepted;
+        std::vector<std::jthread> threads;
+        ConnectionURI const uri(("znvq:remote://127.0.0.1:" + std::to_string(listener.port()) + "/").c_str(),
+                                runtime.allocator);
+        std::latch allOpen(THREADS);
+        for (int number = 0; number < THREADS; ++number) {
+            threads.emplace_back([&] {
+                std::list<SocketCommunication> links;
+                while (links.size() < EACH) {
+                    links.emplace_back(uri, runtime, runtime.allocator, nullptr, nullptr, nullptr)
+                        .open(60'000, nullptr);
+                }
+                allOpen.arrive_and_wait();
+            });
+        }
+        while (accepted.size() < THREADS * EACH) {
+            accepted.emplace_back(*listener.accept()).send(kInfoReply);
+        }
+        threads.clear();
+    }
+    EXPECT_EQ(entriesOf("/proc/self/fd"), descriptorsBefore);
+    EXPECT_EQ(runtime.allocator.liveBlocks(), 0U);
+}
+
+}  // namespace
+}  // namespace Corvane
