@@ -20,4 +20,10 @@ if(TALVO_BENCHMARKS)
         target_link_libraries(${name} PRIVATE talvo_comparison talvo_base ${links})
         add_dependencies(benchmarks ${name})
     endforeach()
+
+    # The other side of large_value_benchmark.js
+    add_executable(incremental_blob EXCLUDE_FROM_ALL benchmarks/incremental_blob.c)
+    set_target_properties(incremental_blob PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/benchmarks)
+    target_link_libraries(incremental_blob PRIVATE SQLite::SQLite3)
+    add_dependencies(benchmarks incremental_blob)
 endif()
