@@ -49,7 +49,7 @@ std::int64_t readExponent(const char* text) {
 /// midpoint of two neighbouring values has more than `maxDigits` significant digits, so of the digits behind these it
 /// only matters whether any is not zero.
 template <class Float>
-Float readMagnitude(const char* text) {
+Float zemtATiDT(const char* text) {
     using limits = std::numeric_limits<Float>;
     constexpr std::size_t maxDigits = limits::digits - limits::min_exponent + limits::min_exponent10 + 3;
     char plain[maxDigits + 2 + impl::integer_text_size];
@@ -100,13 +100,21 @@ bool readOrdinaryMagnitude(const char* text, double& magnitude) {
     return error == std::errc() && !isExponentLetter(*end);
 }
 
-const char* skipSign(const char* text) {
-    return *text == '+' || *text == '-' ? text + 1 : text;
-}
-
 template <class Float>
-Float withSign(const char* text, Float magnitude) {
-    return *text == '-' && magnitude != 0 ? -magnitude : magnitude;
+Float zemtStringToDoubleT(const char* text) {
+    const bool negative = *text == '-';
+    if (negative || *text == '+') {
+        ++text;
+    }
+    Float magnitude = 0;
+    if constexpr (std::is_same_v<Float, double>) {
+        if (!readOrdinaryMagnitude(text, magnitude)) {
+            magnitude = zemtATiDT<Float>(text);
+        }
+    } else {
+        magnitude = zemtATiDT<Float>(text);
+    }
+    return negative && magnitude != 0 ? -magnitude : magnitude;
 }
 
 /// The significant digits of a finite value above zero.
@@ -195,16 +203,11 @@ private:
 }  // namespace
 
 double strtod(const char* text) noexcept {
-    const char* number = skipSign(text);
-    double magnitude = 0;
-    if (!readOrdinaryMagnitude(number, magnitude)) {
-        magnitude = readMagnitude<double>(number);
-    }
-    return withSign(text, magnitude);
+    return zemtStringToDoubleT<double>(text);
 }
 
 long double strtold(const char* text) noexcept {
-    return withSign(text, readMagnitude<long double>(skipSign(text)));
+    return zemtStringToDoubleT<long double>(text);
 }
 
 float strtof(const char* text) noexcept {

@@ -18,7 +18,18 @@ struct category_cache {
         void* object;
         std::uint64_t uses;
     };
-    using map_type = hash_map<basic_string<char>, entry>;
+
+    struct name_hash {
+        std::size_t operator()(const basic_string<char>& name) const noexcept {
+            std::size_t hash = 0;
+            for (const unsigned char c : name) {
+                hash = 5 * hash + c;
+            }
+            return hash;
+        }
+    };
+
+    using map_type = hash_map<basic_string<char>, entry, name_hash>;
 
     auto_ptr<map_type> map;             ///< null while there is no entry
     std::atomic<std::int64_t> lock{0};  ///< spin lock over the map and the creation of objects: 0 free, -1 held
