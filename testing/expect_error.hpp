@@ -23,4 +23,16 @@ std::string messageOf(Action action) {
     return "nothing was thrown";
 }
 
+/// The same for any error of the library, with its origin and number in front: "file:line number message".
+template <class Action>
+std::string reportOf(Action action) {
+    try {
+        action();
+    } catch (const zemtc::exception& error) {
+        return std::string(error.file()) + ':' + std::to_string(error.line()) + ' ' + std::to_string(error.error_no()) +
+               ' ' + messageOf<zemtc::exception>([] { throw; });
+    }
+    return "nothing was thrown";
+}
+
 }  // namespace testing
