@@ -19,15 +19,20 @@ std::size_t findEndOfHttpHeader(std::string_view text) noexcept {
 }
 
 void throwUnexpectedHttpAnswer(std::string_view header) {
+    std::istringstream text(std::string(header) + "\r\n\r\n");
     Poco::Net::HTTPResponse response;
     try {
-        std::istringstream text(std::string(header) + "\r\n\r\n");
         response.read(text);
     } catch (Poco::Exception const& error) {
         zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, CORVANE__ERR_CORVANE_UNEXPECTED_HTTP_SERVER_EXCEPTION())
                       << zemtc::msgarg_text("httpexc", error.displayText().c_str()));
     }
-    std::string const status = std::to_string(static_cast<int>(response.getStatus())) + " : " + response.getReason();
+
+    // Not `getStatus`: the peer's number may be one that Poco's enumeration cannot hold.
+    std::string version;
+    int number = 0;
+    text.seekg(0) >> version >> number;
+    std::string const status = std::to_string(number) + " : " + response.getReason();
     zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, CORVANE__ERR_CORVANE_UNEXPECTED_HTTP_SERVER())
                   << zemtc::msgarg_text("httpstatus", status.c_str()));
 }
