@@ -9,7 +9,7 @@ namespace {
 
 bool isOptionList(PartKind kind) {
     return kind == PartKind::ClientContext || kind == PartKind::SessionContext || kind == PartKind::ConnectOptions ||
-           kind == PartKind::DbConnectInfo || kind == PartKind::WorkloadReplayContext;
+           kind == PartKind::DbConnectInfo;
 }
 
 bool decompress(ByteView sent, Bytes& plain, Findings& findings) {
