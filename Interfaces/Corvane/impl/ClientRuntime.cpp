@@ -7,6 +7,7 @@
 #include "BasisClient/Execution/RunOnce.hpp"
 #include "BasisClient/Execution/Thread.hpp"
 #include "BasisClient/System/ProcessInformation.hpp"
+#include "Interfaces/Corvane/Text/CharacterErrors.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
 #include "Interfaces/Corvane/impl/ClientAllocator.hpp"
 #include "Interfaces/Corvane/impl/ClientCommunication.hpp"
@@ -115,8 +116,13 @@ void ClientRuntime::setFactory(const Factory& factory) {
 
 void ClientRuntime::getClientId(const char* hostName, std::size_t length, Corvane_StringEncodingType::Encoding encoding,
                                 zemtc::string& clientId) {
-    EncodedString converted(Corvane_StringEncodingType::CESU8, global_allocator());
-    const bool isValid = converted.append(hostName, encoding, static_cast<long long>(length));
+    EncodedString converted(Corvane_StringEncodingType::CESU8, global_allocator(), /*secure=*/false, /*strict=*/true);
+    bool isValid = false;
+    try {
+        isValid = converted.append(hostName, encoding, static_cast<long long>(length));
+    } catch (const support::UC::invalid_character_encoding& malformed) {
+        malformed.ignore_on_purpose();  // the id says so
+    }
 
     char processId[16];
     const auto end = std::to_chars(processId, std::end(processId), SystemClient::ProcessInformation::getProcessID());
