@@ -5,6 +5,16 @@ foreach(source IN LISTS examples_mains)
     talvo_program(${source} talvo_client)
 endforeach()
 
+# foo_test.cpp tries the example "foo" against the test server; TALVO_EXAMPLE_COMMAND is how a shell starts it.
+foreach(source IN LISTS examples_tests)
+    string(REGEX REPLACE "^examples/(.*)_test\\.cpp$" "\\1" example ${source})
+    list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
+    talvo_test(${source} talvo_testserver)
+    add_dependencies(examples_${example}_test ${example})
+    target_compile_definitions(examples_${example}_test PRIVATE
+        "TALVO_EXAMPLE_COMMAND=\"${emulator} '$<TARGET_FILE:${example}>'\"")
+endforeach()
+
 if(TALVO_BENCHMARKS)
     add_custom_target(benchmarks)
     add_library(talvo_comparison STATIC EXCLUDE_FROM_ALL benchmarks/comparison.cpp)

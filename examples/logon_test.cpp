@@ -1,0 +1,40 @@
+// Runs the example program against the test server.
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+
+#include "testserver/fixture.hpp"
+
+namespace {
+
+/// The exit code, a line end, and all that the program wrote.
+std::string runLogon(const std::string& password, const std::string& arguments) {
+    const std::string command = "TALVO_PASSWORD=" + password + " " TALVO_EXAMPLE_COMMAND " " + arguments + " 2>&1";
+    std::FILE* const program = ::popen(command.c_str(), "r");
+    std::string output;
+    for (int character = 0; (character = std::fgetc(program)) != EOF;) {
+        output += static_cast<char>(character);
+    }
+    const int status = ::pclose(program);
+    return std::to_string(WIFEXITED(status) ? WEXITSTATUS(status) : -1) + "\n" + output;
+}
+
+TEST(LogonExample, PrintsTheSessionOrTheReason) {
+    testserver::Settings settings = testserver::withDemoUser();
+    settings.fixed.sessionId = 4711;
+    settings.fixed.connectionId = 1001;
+    testserver::CheckedServer server(settings);
+    const std::string demo = server.address() + " DEMO";
+
+    EXPECT_THAT(runLogon("Secret1", demo),
+                testing::StartsWith("0\nmethod: pbkdf2\nsession id: 4711\nconnect options:\n\tConnectionID: 1001 "));
+    EXPECT_THAT(runLogon("Secret1", demo + " password"), testing::StartsWith("0\nmethod: password\n"));
+    EXPECT_EQ(runLogon("Secret2", demo + " password"), "1\nlogon: error 10: authentication failed\n");
+
+    server.once(testserver::MessageType::InfoExchange, testserver::closesAfter(0));
+    EXPECT_THAT(runLogon("Secret1", demo), testing::StartsWith("1\nlogon: error 89013: Socket closed by peer"));
+}
+
+}  // namespace
