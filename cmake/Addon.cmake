@@ -19,8 +19,9 @@ set(exports ${PROJECT_SOURCE_DIR}/cmake/exports.map)
 add_library(talvo-client MODULE)
 set_target_properties(talvo-client PROPERTIES PREFIX "" SUFFIX .node LINK_DEPENDS ${exports})
 target_sources(talvo-client PRIVATE $<TARGET_OBJECTS:talvo_addon>)
-target_link_libraries(talvo-client PRIVATE talvo_text)
-talvo_link_whole(talvo-client talvo_base talvo_text)
+target_link_libraries(talvo-client PRIVATE talvo_client)
+talvo_link_whole(talvo-client
+    talvo_base talvo_text talvo_kernel talvo_protocol talvo_crypto talvo_authentication talvo_secure_store talvo_client)
 # nodelete: Node.js unloads an add-on when the Worker that loaded it ends, while our threads may still run.
 target_link_options(talvo-client PRIVATE LINKER:--version-script=${exports} LINKER:-z,nodelete LINKER:--gc-sections)
 if(NOT TALVO_SANITIZE)

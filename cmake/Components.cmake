@@ -27,6 +27,12 @@ endfunction()
 # codes, exception creators or trace topics while they are loaded.
 function(talvo_link_whole target)
     foreach(component IN LISTS ARGN)
+        if(TARGET ${component})
+            get_target_property(type ${component} TYPE)
+            if(type STREQUAL "INTERFACE_LIBRARY") # a component without sources
+                continue()
+            endif()
+        endif()
         set_property(TARGET ${target} PROPERTY LINK_LIBRARY_OVERRIDE_${component} WHOLE_ARCHIVE)
     endforeach()
 endfunction()

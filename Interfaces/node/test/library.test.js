@@ -1,0 +1,44 @@
+'use strict';
+
+// What talvo-client.node shows to the dynamic linker.
+
+const assert = require('node:assert/strict');
+const { execFileSync } = require('node:child_process');
+const path = require('node:path');
+const { test } = require('node:test');
+
+const library = path.join(process.env.TALVO_BUILD_DIR, 'talvo-client.node');
+
+/** The first group of each line of readelf's output that matches `pattern`. */
+function readElf(option, pattern) {
+    const env = { PATH: process.env.PATH, LC_ALL: 'C' }; // without a preloaded sanitizer
+    const output = execFileSync('readelf', ['--wide', '--demangle', option, library], { encoding: 'utf8', env });
+    return output.split('\n').flatMap((line) => pattern.exec(line)?.[1] ?? []);
+}
+
+test('it exports the entry points of the native client and the trace topics, and nothing else', () => {
+    const exported = readElf('--dyn-syms', /^ *\d+: \S+ +\S+ \S+ +(?!LOCAL)\w+ +\w+ +(?:\d+|ABS) (.+)$/);
+
+    assert.deepEqual(exported.sort(), [
+        'Corvane_DetachDynamicLibrary',
+        'GetClientRuntime(char*, int)',
+        'GetSingleThreadClientRuntime(char*, int)',
+        'TRACE_AUTHENTICATION',
+        'TRACE_AUTHENTICATION_CODEC',
+        'TRACE_CRYPTO',
+        'TRACE_CRYPTO_PLIMSEC',
+        'TRACE_CRYPTO_SSL_PACKET',
+        'TRACE_FCX',
+    ]);
+});
+
+test('it needs the C library and its host, and nothing else', (t) => {
+    const needed = readElf('--dynamic', /\(NEEDED\).*\[(.+)\]/);
+    if (needed.some((name) => /^lib[at]san\./.test(name))) return t.skip('a sanitizer brings its own libraries');
+    // What comes from the C library carries a version.
+    const fromHost = readElf('--dyn-syms', / GLOBAL +\w+ +UND ([^@]+)$/);
+
+    assert.deepEqual(needed.filter((name) => !/^(libc|libm|libdl|libpthread|librt|ld-linux.*)\.so/.test(name)), []);
+    assert.ok(fromHost.includes('napi_module_register'));
+    assert.deepEqual(fromHost.filter((name) => !/^(napi|node_api|uv)_/.test(name)), []);
+});
