@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 #include "zemt/streambuf.hpp"
 
@@ -73,31 +74,19 @@ public:
     bool equal(const istreambuf_iterator& other) const { return atEnd() == other.atEnd(); }
     friend bool operator==(const istreambuf_iterator& a, const istreambuf_iterator& b) { return a.equal(b); }
 
-    /// Consumes characters for as long as `accept` answers true for them, up to the end of the input. The same as a
-    /// loop over the iterator, but it walks the get area directly. `accept` must not use the buffer.
-    template <class Accept>
-    void consume_while_(Accept accept) {
+    /// The characters from the current one on that can be had without asking the buffer for more; may be empty.
+    std::basic_string_view<Char> buffered_() const noexcept {
         using access = impl::StreambufAccess;
-        while (buffer_ != nullptr) {
-            const streamsize available = access::available(*buffer_);
-            if (available <= 0) {
-                if (atEnd() || !accept(**this)) {
-                    return;
-                }
-                ++*this;
-                continue;
-            }
-            const Char* const first = access::gptr(*buffer_);
-            streamsize count = 0;
-            while (count != available && accept(first[count])) {
-                ++count;
-            }
-            access::gbump(*buffer_, count);
-            cached_ = Traits::eof();
-            if (count != available) {
-                return;
-            }
+        if (buffer_ == nullptr || access::available(*buffer_) <= 0) {
+            return {};
         }
+        return {access::gptr(*buffer_), static_cast<std::size_t>(access::available(*buffer_))};
+    }
+
+    /// Consumes the first `count` characters of a `buffered_()` that isn't empty.
+    void consume_(std::size_t count) noexcept {
+        impl::StreambufAccess::gbump(*buffer_, static_cast<streamsize>(count));
+        cached_ = Traits::eof();
     }
 
 private:

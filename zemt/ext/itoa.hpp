@@ -68,6 +68,9 @@ std::size_t storeIntegerTextOrThrow(std::string_view text, char* buffer, std::si
 /// `write_integer` into `size` characters; raises `out_of_range` where that doesn't do.
 template <std::integral T>
 std::size_t writeIntegerOrThrow(T value, char* buffer, std::size_t size, FmtFlags flags, std::size_t width) {
+    if (width == 0 && size >= integer_text_size) {
+        return write_integer(value, buffer, flags, 0);
+    }
     const std::size_t needed = width != 0 ? width : integerTextLength(value, flags) + 1;
     if (needed > size) {
         throwItoaOutOfRange(needed, 0, size);
@@ -85,6 +88,10 @@ template <std::integral T>
 char* iToA(T value, char* buffer, std::uint32_t size, int base, unsigned width) noexcept {
     if (!isValidBase(base) || size == 0) {
         return nullptr;
+    }
+    if (width == 0 && size >= integer_text_size && isCommonBase(base)) {
+        write_integer(value, buffer, flagsOfBase(base), 0);
+        return buffer;
     }
     return storeIntegerText(integer_text(value, base).view(), buffer, size, base, width) ? buffer : nullptr;
 }

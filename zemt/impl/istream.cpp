@@ -214,7 +214,7 @@ basic_istream<Char, Traits>& basic_istream<Char, Traits>::read(Char* destination
 
 template <class Char, class Traits>
 template <class Value>
-void basic_istream<Char, Traits>::extract_number_(Value& value) {
+[[gnu::flatten]] void basic_istream<Char, Traits>::extract_number_(Value& value) {
     if (!sentry(false)) {
         return;
     }

@@ -211,7 +211,7 @@ void insertGroupingAux(basic_string<Char>& text, std::size_t integerEnd, const s
 
 }  // namespace
 
-std::size_t writeFloat(string& text, IosFmtflags flags, int precision, double value) {
+[[gnu::flatten]] std::size_t writeFloat(string& text, IosFmtflags flags, int precision, double value) {
     return writeFloatT(text, flags, precision, value);
 }
 

@@ -68,7 +68,7 @@ bool basic_ostream<Char, Traits>::do_write(const Char* text, streamsize count) {
 
 template <class Char, class Traits>
 template <class Value>
-basic_ostream<Char, Traits>& basic_ostream<Char, Traits>::insert_number_(Value value) {
+[[gnu::flatten]] basic_ostream<Char, Traits>& basic_ostream<Char, Traits>::insert_number_(Value value) {
     if (sentry()) {
         impl::runGuarded(*this, [&] {
             const num_put_type& facet = get_num_type();

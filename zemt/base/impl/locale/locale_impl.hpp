@@ -92,4 +92,11 @@ bool isClassic(const numpunct<Char>& punctuation) noexcept {
     return typeid(punctuation) == typeid(numpunct<Char>);
 }
 
+/// The same for the global locale; false when that has no punctuation at all.
+template <class Char>
+bool hasClassicPunctuation() {
+    const locale::facet* punctuation = getGlobalLocale().implementation()->find(numpunct<Char>::id);
+    return punctuation != nullptr && isClassic(static_cast<const numpunct<Char>&>(*punctuation));
+}
+
 }  // namespace zemtc::impl

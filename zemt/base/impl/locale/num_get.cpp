@@ -165,44 +165,48 @@ private:
     std::size_t separators_ = 0;
 };
 
-/// Reads digits and, where `grouping` isn't empty, separators.
+/// Reads any integer, character by character.
 template <class Char, class Integer>
-bool getInteger(Input<Char>& in, const Prefix& prefix, Integer& value, Char separator, std::string_view grouping) {
-    Magnitude magnitude(prefix);
-    if (grouping.empty()) {
-        in.consume_while_([&](Char c) { return magnitude.add(c); });
-        return magnitude.store(value);
-    }
+[[gnu::noinline]] Input<Char> getInteger(allocator& memory, Input<Char> in, Input<Char> end, IosFmtflags flags,
+                                         IosIostate& state, Integer& value) {
+    Magnitude magnitude(getBaseOrZero(in, end, flags));
     GroupSizes groups;
-    in.consume_while_([&](Char c) {
-        if (c == separator) {
-            groups.addSeparator();
-        } else if (magnitude.add(c)) {
-            groups.addDigit();
-        } else {
-            return false;
-        }
-        return true;
-    });
-    return magnitude.store(value) && groups.agreeWith(grouping);
-}
-
-template <class Char, class Integer>
-Input<Char> doGetInteger(allocator& memory, Input<Char> in, Input<Char> end, const ios_base& stream, IosIostate& state,
-                         Integer& value) {
-    const Prefix prefix = getBaseOrZero(in, end, stream.flags());
-    bool valid = false;
-    if (in == end) {
-        valid = Magnitude(prefix).store(value);
-    } else if (const auto& punctuation = useGlobalFacet<numpunct<Char>>(); isClassic(punctuation)) {
-        valid = getInteger(in, prefix, value, Char(), {});
-    } else {
-        string grouping(memory);
+    string grouping(memory);
+    if (in != end) {
+        const auto& punctuation = useGlobalFacet<numpunct<Char>>();
         punctuation.grouping(grouping);
-        valid = getInteger(in, prefix, value, punctuation.thousands_sep(), grouping.view());
+        for (const Char separator = punctuation.thousands_sep(); in != end; ++in) {
+            if (*in == separator && !grouping.empty()) {
+                groups.addSeparator();
+            } else if (magnitude.add(*in)) {
+                groups.addDigit();
+            } else {
+                break;
+            }
+        }
     }
+    const bool valid = magnitude.store(value) && groups.agreeWith(grouping.view());
     state = finalState(valid, in, end);
     return in;
+}
+
+/// Takes the usual number, a decimal one without separators that ends within the get area, straight from there.
+template <class Char, class Integer>
+[[gnu::flatten]] Input<Char> doGetInteger(allocator& memory, Input<Char> in, Input<Char> end, const ios_base& stream,
+                                          IosIostate& state, Integer& value) {
+    const std::basic_string_view<Char> text = in.buffered_();
+    if (!text.empty() && end == Input<Char>() && (stream.flags() & ios_base::basefield) == ios_base::dec &&
+        hasClassicPunctuation<Char>()) {
+        Magnitude magnitude({.base = 10, .minus = text[0] == '-', .zero = false});
+        for (std::size_t length = text[0] == '-' || text[0] == '+' ? 1 : 0; length != text.size(); ++length) {
+            if (!magnitude.add(text[length])) {
+                state = magnitude.store(value) ? ios_base::goodbit : ios_base::failbit;
+                in.consume_(length);
+                return in;
+            }
+        }
+    }
+    return getInteger(memory, in, end, stream.flags(), state, value);
 }
 
 // ---- Names of true and false

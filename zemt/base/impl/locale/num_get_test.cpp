@@ -67,6 +67,7 @@ TEST(NumGet, DecimalIntegersStopAtTheFirstOtherCharacter) {
     expectRows<long>(B::dec, {
                                  {"012", 12, eof},
                                  {"+5 ", 5, good, " "},
+                                 {"-12345-", -12345, good, "-"},
                                  {"1,234", 1, good, ",234"},
                                  {"7\xB1", 7, good, "\xB1"},
                                  {"", unchanged, fail | eof},
@@ -104,6 +105,7 @@ TEST(NumGet, OverflowConsumesAllDigitsAndStoresALimit) {
                                       {"9223372036854775808", LLONG_MAX, fail | eof},
                                       {"-9223372036854775809", LLONG_MIN, fail | eof},
                                       {"99999999999999999999x", LLONG_MAX, fail, "x"},
+                                      {"-9223372036854775809 ", LLONG_MIN, fail, " "},
                                       {"184467440737095516160", LLONG_MAX, fail | eof},
                                   });
     expectRows<unsigned long long>(any_base, {

@@ -90,24 +90,48 @@ Output<Char> putGroupedInteger(allocator& memory, Output<Char> out, std::string_
     return putPaddedInteger<Char, Char>(out, {grouped, end}, stream, fill);
 }
 
+/// Any integer under any format.
 template <class Char, class Integer>
-Output<Char> putInteger(allocator& memory, Output<Char> out, ios_base& stream, Char fill, Integer value) {
-    char buffer[impl::stream_integer_size];
-    char* const end = buffer + sizeof buffer;
-    const std::string_view text(impl::writeIntegerBackward(end, stream.flags(), value), end);
-
+[[gnu::noinline]] Output<Char> putFormattedInteger(allocator& memory, Output<Char> out, ios_base& stream, Char fill,
+                                                   Integer value) {
     if constexpr (std::is_same_v<Char, wchar_t>) {
         impl::useGlobalFacet<ctype<Char>>();  // only to require it
     }
     const auto& punctuation = impl::useGlobalFacet<numpunct<Char>>();
-    if (!impl::isClassic(punctuation)) {
-        return putGroupedInteger(memory, out, text, stream, fill, punctuation);
+    char buffer[impl::stream_integer_size];
+    char* const end = buffer + sizeof buffer;
+    const std::string_view text(impl::writeIntegerBackward(end, stream.flags(), value), end);
+    return impl::isClassic(punctuation) ? putPaddedInteger(out, text, stream, fill)
+                                        : putGroupedInteger(memory, out, text, stream, fill, punctuation);
+}
+
+/// Writes the bare digits straight into the put area; false when that has no room.
+template <class Integer>
+bool putBareInteger(Output<char>& out, fmtflags flags, Integer value) {
+    const fmtflags base = flags & ios_base::basefield;
+    impl::FmtFlags format = base == ios_base::oct ? impl::fmt_oct : impl::fmt_dec;
+    if (base == ios_base::hex) {
+        format = isSet(flags, ios_base::uppercase) ? impl::fmt_hex | impl::fmt_uppercase : impl::fmt_hex;
     }
-    if (stream.width() != 0) {
-        return putPaddedInteger(out, text, stream, fill);
+    const std::size_t length = impl::integerTextLength(value, format);
+    char* const places = out.claim_(length);
+    if (places != nullptr) {
+        impl::write_integer_backward(value, places + length, format);
     }
-    putText(out, text);
-    return out;
+    return places != nullptr;
+}
+
+template <class Char, class Integer>
+[[gnu::flatten]] Output<Char> putInteger(allocator& memory, Output<Char> out, ios_base& stream, Char fill,
+                                         Integer value) {
+    if constexpr (std::is_same_v<Char, char>) {
+        const bool isBare = stream.width() == 0 && !isSet(stream.flags(), ios_base::showbase | ios_base::showpos) &&
+                            impl::hasClassicPunctuation<char>();
+        if (isBare && putBareInteger(out, stream.flags(), value)) {
+            return out;
+        }
+    }
+    return putFormattedInteger(memory, out, stream, fill, value);
 }
 
 template <class Char>
