@@ -25,8 +25,8 @@ public:
 
     /// Always returns 0.
     int lock(ExecutionClient::Context& context) noexcept {
-        if (!lockAgain(context)) {
-            acquire(context);
+        if (!lockAgain(context) && !(m_systemMutex.lock() == 0 && claim(context))) [[unlikely]] {
+            acquireBehindGate(context);
         }
         return 0;
     }
@@ -41,7 +41,8 @@ public:
             failUnlock(context);
         }
         if (--m_LockCount == 0) {
-            release(context);
+            m_pOwner.store(impl::NO_OWNER, std::memory_order_relaxed);
+            m_systemMutex.unlock();
         }
     }
     void unlock() noexcept { unlock(ExecutionClient::Context::self()); }
@@ -77,24 +78,39 @@ private:
         }
     }
 
-    void acquire(ExecutionClient::Context& context) noexcept;
+    /// Called with the system mutex. Makes `context` the owner; if there is one already, gives the system mutex back.
+    bool claim(ExecutionClient::Context& context) noexcept {
+        if (owner() != impl::NO_OWNER) [[unlikely]] {
+            m_systemMutex.unlock();
+            return false;
+        }
+        setOwner(context);
+        return true;
+    }
+
+    void setOwner(ExecutionClient::Context& context) noexcept {
+        if (m_LockCount != 0) [[unlikely]] {
+            failState("Unexpected error while set owner on mutex at $addr$, $owner$, $lockcount$",
+                      "s_pInvalidContextPtr == checkPtr && m_LockCount == 0");
+        }
+        m_pOwner.store(impl::ownerOf(context), std::memory_order_relaxed);
+        m_LockCount = 1;
+    }
+
+    void acquireBehindGate(ExecutionClient::Context& context) noexcept;
     bool tryAcquire(ExecutionClient::Context& context) noexcept;
-    bool claim(ExecutionClient::Context& context) noexcept;
-    void release(ExecutionClient::Context& context) noexcept;
     void resumeAfterWait(ExecutionClient::Context& context, std::int32_t lockCount) noexcept;
-    void unlockSystemMutex() noexcept;
-    void setOwner(ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failOwner(impl::Owner found, impl::Owner expected, ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failUnlock(ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failState(char const* message, char const* condition) noexcept;
 
-    std::int32_t m_LockCount = 0;    ///< the owner's depth; stays 1 while detached
-    SystemMutex m_systemMutex;       ///< held by the owner's thread; free while detached
-    bool m_systemMutexHeld = false;  ///< guarded by `m_systemMutex`
-    SystemSemaphore m_gate{1};       ///< closed while detached
+    // What every lock writes comes first, to share a cache line.
 
     /// Written under `m_systemMutex`. Lockers peek without it and look again once they have it.
     std::atomic<impl::Owner> m_pOwner{impl::NO_OWNER};
+    std::int32_t m_LockCount = 0;  ///< the owner's depth; stays 1 while detached
+    SystemMutex m_systemMutex;     ///< held by the owner's thread; free while detached
+    SystemSemaphore m_gate{1};     ///< closed while detached
 };
 
 }  // namespace SynchronizationClient

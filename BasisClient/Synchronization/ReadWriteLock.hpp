@@ -63,7 +63,10 @@ private:
 ///     intent     one context, beside the shared holders; it may promote itself to exclusive
 ///     exclusive  one context and nobody else
 ///
-/// Intent and exclusive holds are not recursive. The forms without a context (or with a null one) act for the calling
+/// Intent and exclusive holds are not recursive. A shared holder that waits for any further hold can deadlock with a
+/// promotion; `SharedHandle::copy` is the safe way to a second one.
+///
+/// The forms without a context (or with a null one) act for the calling
 /// thread's. Time-outs are microseconds (0: no limit); a timed operation returns true when it timed out, a try
 /// operation when it got the lock. Every `lockCount` must be 1. Misuse ends the process.
 class ReadWriteLock : public SharedLock, public IntentLock, public ExclusiveLock {
@@ -139,11 +142,12 @@ private:
     bool timedOutAsWriter(std::uint64_t timeout, bool (SystemReadWriteLock::*timedWaitLock)(std::uint64_t)) noexcept;
     void setOwnerPtr(impl::Owner next, impl::Owner expected, Context& context) noexcept;
 
+    std::atomic<std::uint64_t> m_LockBits{0};  ///< beside `m_systemLock`, since every reader writes to both
+
     // Taken in this order: `m_writerMutex`, then `m_systemLock`.
-    SystemReadWriteLock m_systemLock;         ///< held by every holder; shared by an intent holder
-    SystemEvent m_LLPromoEvent{false, true};  ///< reset while an intent holder promotes itself
-    TimedSystemMutex m_writerMutex;           ///< held by the intent or exclusive holder
-    std::atomic<std::uint64_t> m_LockBits{0};
+    SystemReadWriteLock m_systemLock;                   ///< held by every holder; shared by an intent holder
+    SystemEvent m_LLPromoEvent{false, true};            ///< reset while an intent holder promotes itself
+    TimedSystemMutex m_writerMutex;                     ///< held by the intent or exclusive holder
     std::atomic<impl::Owner> m_pOwner{impl::NO_OWNER};  ///< of the intent or exclusive hold
 };
 

@@ -5,6 +5,7 @@
 // timed wait returns true when it timed out. A waiter that has passed may destroy the event at once, even though `set`
 // hasn't returned yet.
 
+#include <atomic>
 #include <cstdint>
 
 #include "BasisClient/Synchronization/SystemCondVariable.hpp"
@@ -30,10 +31,14 @@ public:
 
     bool isSet() const noexcept;
 
+    /// As `isSet`, without the mutex: it orders nothing, and a `set` that it sees may still be using the event.
+    bool looksSet() const noexcept { return m_isSet.load(std::memory_order_relaxed); }
+
 private:
+    bool change(bool isSet) noexcept;
     bool pass(std::uint64_t timeout, bool leaveSet) noexcept;
 
-    bool m_isSet;  ///< guarded by `m_mutex`
+    std::atomic<bool> m_isSet;  ///< written under `m_mutex`
     bool const m_manualReset;
     mutable SystemMutex m_mutex;
     SystemCondVariable m_changed;

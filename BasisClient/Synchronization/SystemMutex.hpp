@@ -54,8 +54,11 @@ protected:
     void unlockOnce() noexcept {
         if (std::int32_t const count = lockCount(); count > 1) {
             setLockCount(count - 1);
-        } else {
-            release();
+            return;
+        }
+        setHold(NO_OWNER, 0);
+        if (int const rc = unlockNative(m_native); rc != 0) [[unlikely]] {
+            failUnlock(rc);
         }
     }
 
@@ -67,7 +70,7 @@ protected:
 
 private:
     void initializeNative() noexcept;
-    void release() noexcept;
+    [[noreturn]] static void failUnlock(int rc) noexcept;
 };
 
 }  // namespace impl
@@ -80,7 +83,14 @@ public:
     /// Returns 0 when the caller owns the mutex; else the system's error number, and the caller must not unlock.
     int lock() noexcept {
         impl::Owner const self = impl::currentThread();
-        return lockAgain(self) ? 0 : acquire(self);
+        if (lockAgain(self)) {
+            return 0;
+        }
+        int const rc = impl::lockNative(m_native);
+        if (rc == 0) [[likely]] {
+            becomeOwner(self);
+        }
+        return rc;
     }
 
     /// True when the caller owns the mutex afterwards, newly or once more.
@@ -104,9 +114,15 @@ public:
 private:
     friend class SystemCondVariable;
 
-    int acquire(impl::Owner self) noexcept;
+    void becomeOwner(impl::Owner self) noexcept {
+        if (owner() != impl::NO_OWNER || lockCount() != 0) [[unlikely]] {
+            failNotFree();
+        }
+        setHold(self, 1);
+    }
+
     bool tryAcquire(impl::Owner self) noexcept;
-    void becomeOwner(impl::Owner self) noexcept;
+    [[noreturn]] static void failNotFree() noexcept;
 };
 
 /// A `SystemMutex` that can be waited for with a time-out.

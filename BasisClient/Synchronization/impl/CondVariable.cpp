@@ -17,7 +17,6 @@ CondVariable::~CondVariable() {
 bool CondVariable::timedWait(Mutex& mutex, std::uint64_t timeout, ExecutionClient::Context& context) noexcept {
     mutex.setOwnerPtr(impl::NO_OWNER, impl::ownerOf(context), context);
     std::int32_t const lockCount = std::exchange(mutex.m_LockCount, 0);
-    mutex.m_systemMutexHeld = false;
     if (m_WaiterCount++ == 0) {
         m_pWaiterMutex.store(&mutex, std::memory_order_relaxed);
     }

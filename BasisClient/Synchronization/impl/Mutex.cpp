@@ -17,34 +17,10 @@ Mutex::~Mutex() {
     }
 }
 
-inline void Mutex::unlockSystemMutex() noexcept {
-    m_systemMutexHeld = false;
-    m_systemMutex.unlock();
-}
-
-inline void Mutex::setOwner(Context& context) noexcept {
-    if (owner() != NO_OWNER || m_LockCount != 0) [[unlikely]] {
-        failState("Unexpected error while set owner on mutex at $addr$, $owner$, $lockcount$",
-                  "s_pInvalidContextPtr == checkPtr && m_LockCount == 0");
-    }
-    setOwnerPtr(ownerOf(context), NO_OWNER, context);
-    m_LockCount = 1;
-}
-
-/// Called with the system mutex. Makes `context` the owner; if there is one already, gives the system mutex back.
-inline bool Mutex::claim(Context& context) noexcept {
-    if (owner() != NO_OWNER) [[unlikely]] {
-        m_systemMutex.unlock();
-        return false;
-    }
-    m_systemMutexHeld = true;
-    setOwner(context);
-    return true;
-}
-
-void Mutex::acquire(Context& context) noexcept {
+/// Locks a mutex that was found detached: waits for the attach, then for the new owner.
+void Mutex::acquireBehindGate(Context& context) noexcept {
     do {
-        if (owner() == DETACHED_OWNER) [[unlikely]] {
+        if (owner() == DETACHED_OWNER) {
             m_gate.wait();
             m_gate.signal();
         }
@@ -61,19 +37,13 @@ bool Mutex::tryAcquire(Context& context) noexcept {
     return owner() == NO_OWNER && m_systemMutex.tryLock() && claim(context);
 }
 
-void Mutex::release(Context& context) noexcept {
-    setOwnerPtr(NO_OWNER, ownerOf(context), context);
-    unlockSystemMutex();
-}
-
 /// Called with the system mutex by a waiter on a condition variable. Having that doesn't mean that the mutex is free:
 /// it may have been locked and detached during the wait.
 void Mutex::resumeAfterWait(Context& context, std::int32_t lockCount) noexcept {
     if (owner() == DETACHED_OWNER) [[unlikely]] {
         m_systemMutex.unlock();
-        acquire(context);
+        acquireBehindGate(context);
     } else {
-        m_systemMutexHeld = true;
         setOwnerPtr(ownerOf(context), NO_OWNER, context);
     }
     m_LockCount = lockCount;
@@ -96,9 +66,7 @@ void Mutex::detachFromCurrentContext() noexcept {
     Context& current = *TLSInstance;
     setOwnerPtr(DETACHED_OWNER, ownerOf(current), current);
     m_gate.wait();
-    if (m_systemMutexHeld) {
-        unlockSystemMutex();
-    }
+    m_systemMutex.unlock();
 }
 
 void Mutex::attachToCurrentContext() noexcept {
@@ -107,7 +75,8 @@ void Mutex::attachToCurrentContext() noexcept {
         failState("Unexpected error while attach on mutex at $addr$, $owner$, $lockcount$",
                   "currentContext != NULL && s_pDetachedContextPtr == checkPtr && m_LockCount == 1");
     }
-    m_systemMutexHeld = m_systemMutex.lock() == 0;
+    while (m_systemMutex.lock() != 0) {
+    }
     m_gate.signal();
     setOwnerPtr(ownerOf(*current), DETACHED_OWNER, *current);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The operating system's objects that the system locks hold by value. What is done with them is in *_posix.cpp.
+// The operating system's objects that the system locks hold by value. What is done with them is in *_posix.cpp,
+// but for the few steps that every lock takes.
 
 #include <pthread.h>
 #include <semaphore.h>
@@ -15,6 +16,14 @@ using NativeReadWriteLock = pthread_rwlock_t;
 using NativeSemaphore = sem_t;
 
 inline constexpr NativeMutex FREE_NATIVE_MUTEX = PTHREAD_MUTEX_INITIALIZER;
+
+/// Both return 0 or the system's error number.
+inline int lockNative(NativeMutex& mutex) noexcept {
+    return ::pthread_mutex_lock(&mutex);
+}
+inline int unlockNative(NativeMutex& mutex) noexcept {
+    return ::pthread_mutex_unlock(&mutex);
+}
 
 /// Who holds a lock: the identity of a thread, the address of an execution context, or one of the markers below.
 using Owner = std::uintptr_t;

@@ -34,30 +34,35 @@ template <class... Arguments>
                   bitsArgument("new_LockCount", (bits & RWL_SHRD_MASK) + 1), further...);
 }
 
+template <class... Arguments>
+[[noreturn]] void failOwnerWith(char const* message, ReadWriteLock const* lock, Owner expected, Context const& context,
+                                Arguments const&... further) {
+    failAssertion("0", message, zemtc::msgarg_ptr("addr", lock), addressArgument("expected", expected),
+                  nameArgument(context), zemtc::msgarg_ptr("contextaddr", &context), further...);
+}
+
 [[noreturn]] void failOwner(ReadWriteLock const* lock, Owner found, Owner expected, Context const& context) {
-    auto const fail = [&](char const* message, auto const&... further) {
-        failAssertion("0", message, zemtc::msgarg_ptr("addr", lock), addressArgument("expected", expected),
-                      nameArgument(context), zemtc::msgarg_ptr("contextaddr", &context), further...);
-    };
     switch (found) {
     case NO_OWNER:
-        fail("rwlock at $addr$ not locked but expected with $expected$ by context $context$ at $contextaddr$");
-        break;
+        failOwnerWith("rwlock at $addr$ not locked but expected with $expected$ by context $context$ at $contextaddr$",
+                      lock, expected, context);
     case DESTROYED_OWNER:
-        fail("rwlock at $addr$ in destroyed state, but expected with $expected$ by context $context$ at $contextaddr$");
-        break;
+        failOwnerWith(
+            "rwlock at $addr$ in destroyed state, "
+            "but expected with $expected$ by context $context$ at $contextaddr$",
+            lock, expected, context);
     case DETACHED_OWNER:
-        fail(
+        failOwnerWith(
             "rwlock at $addr$ locked but in detached state, "
-            "but expected with $expected$ by context $context$ at $contextaddr$");
-        break;
+            "but expected with $expected$ by context $context$ at $contextaddr$",
+            lock, expected, context);
     default:
-        fail(
+        failOwnerWith(
             "rwlock at $addr$ locked by context $owner$ at $owneraddr$, "
             "but expected with $expected$ by context $context$ at $contextaddr$",
-            zemtc::msgarg_text("owner", "unkown context"), addressArgument("owneraddr", found));
+            lock, expected, context, zemtc::msgarg_text("owner", "unkown context"),
+            addressArgument("owneraddr", found));
     }
-    DiagnoseClient::AssertError::triggerAssertUnreachable(__FILE__, __LINE__);
 }
 
 }  // namespace
@@ -97,7 +102,7 @@ inline void ReadWriteLock::recordShared() noexcept {
 
 bool ReadWriteLock::tryLockSharedLL(Context* /*context*/, std::uint64_t lockCount) noexcept {
     DIAGNOSE_ASSERT(lockCount == 1);
-    if (!m_LLPromoEvent.isSet() || !m_systemLock.tryLockShared()) {
+    if (!m_LLPromoEvent.looksSet() || !m_systemLock.tryLockShared()) {
         return false;
     }
     recordShared();
@@ -106,7 +111,9 @@ bool ReadWriteLock::tryLockSharedLL(Context* /*context*/, std::uint64_t lockCoun
 
 void ReadWriteLock::lockShared(Context& context, std::uint64_t lockCount) noexcept {
     if (!tryLockSharedLL(&context, lockCount)) {
-        m_LLPromoEvent.wait();
+        if (!m_LLPromoEvent.looksSet()) {
+            m_LLPromoEvent.wait();
+        }
         m_systemLock.lockShared();
         recordShared();
     }

@@ -41,9 +41,8 @@ ThreadOwnedMutex::~ThreadOwnedMutex() {
     ::pthread_mutex_destroy(&m_native);
 }
 
-void ThreadOwnedMutex::release() noexcept {
-    setHold(NO_OWNER, 0);
-    checkSystemCall(::pthread_mutex_unlock(&m_native), Synchronization__ERR_SYS_MTX_UNLOCK, "!rc");
+void ThreadOwnedMutex::failUnlock(int rc) noexcept {
+    failAssertion("!rc", Synchronization__ERR_SYS_MTX_UNLOCK(), zemtc::msgarg_sysrc(rc));
 }
 
 void ThreadOwnedMutex::detachFromCurrentContext() noexcept {
@@ -59,19 +58,8 @@ void ThreadOwnedMutex::failLockedByOther() const noexcept {
                   zemtc::message_argument("m_lockCount", lockCount()));
 }
 
-inline void SystemMutex::becomeOwner(Owner self) noexcept {
-    if (owner() != NO_OWNER || lockCount() != 0) [[unlikely]] {
-        failAssertion("m_pOwner == NULL && m_lockCount == 0");
-    }
-    setHold(self, 1);
-}
-
-int SystemMutex::acquire(Owner self) noexcept {
-    int const rc = ::pthread_mutex_lock(&m_native);
-    if (rc == 0) [[likely]] {
-        becomeOwner(self);
-    }
-    return rc;
+void SystemMutex::failNotFree() noexcept {
+    failAssertion("m_pOwner == NULL && m_lockCount == 0");
 }
 
 bool SystemMutex::tryAcquire(Owner self) noexcept {
@@ -93,7 +81,7 @@ void SystemMutex::attachToCurrentContext() noexcept {
 void TimedSystemMutex::lock() noexcept {
     Owner const self = currentThread();
     if (!lockAgain(self)) {
-        checkSystemCall(::pthread_mutex_lock(&m_native), Synchronization__ERR_SYS_MTX_LOCK, "!rc");
+        checkSystemCall(lockNative(m_native), Synchronization__ERR_SYS_MTX_LOCK, "!rc");
         setHold(self, 1);
     }
 }
