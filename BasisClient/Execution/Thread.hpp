@@ -52,7 +52,7 @@ public:
 
     static int doMilliSleep(std::uint64_t milliseconds) noexcept { return milliSleep(milliseconds); }
 
-    /// Copies up to 31 characters of the name. Not while another thread reads it.
+    /// Copies up to 31 characters of the name. Not while another thread uses `getExecutionContextName`.
     void setExecutionContextName(char const* name) override;
 
     /// Shows the name (its first 15 characters) to debuggers and process lists. Works on the thread itself only.
@@ -88,7 +88,7 @@ private:
     void endThread(void* exitValue);
     void markDetached();
 
-    /// Orders the thread's first and last steps against `start`, `join` and `forget`.
+    /// Orders the thread's first and last steps against `start`, `join`, `forget` and a change of name.
     mutable SynchronizationClient::SystemMutex m_mutex;
     std::atomic<std::uintptr_t> m_thrHnd{0};  ///< 0 when there is no thread to join or to wait for
     char m_nameBuffer[32] = {};

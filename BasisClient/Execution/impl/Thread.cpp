@@ -70,6 +70,7 @@ void Thread::setExecutionContextName(char const* name) {
     if (name == nullptr) {
         name = "unnamed-Thread";
     }
+    LockedScope const scope(m_mutex);  // a thread that has just been started reads its name
     if (std::strncmp(name, m_nameBuffer, sizeof m_nameBuffer) != 0) {
         std::size_t const length = ::strnlen(name, sizeof m_nameBuffer - 1);
         std::memmove(m_nameBuffer, name, length);
@@ -80,6 +81,7 @@ void Thread::setExecutionContextName(char const* name) {
 
 void Thread::setThreadName() noexcept {
     if (isCurrentExecutionContext()) {
+        LockedScope const scope(m_mutex);
         impl::nameCallingThread(m_nameBuffer);
     }
 }
@@ -241,8 +243,10 @@ void Thread::runBody(void*& exitValue) {
     }
     TLSInstance = this;
     initializeExecutionContext();
-    setThreadName();
-    { LockedScope const untilStartIsDone(m_mutex); }
+    {
+        LockedScope const untilStartIsDone(m_mutex);
+        setThreadName();
+    }
 
     if (m_startSuspended) {
         m_parking.wait();
