@@ -1,5 +1,6 @@
 #include "BasisClient/Crash.hpp"
 
+#include <array>
 #include <cstdio>
 #include <optional>
 #include <utility>
@@ -34,12 +35,23 @@ char const* orUnknown(char const* file) noexcept {
     return file != nullptr ? file : "?";
 }
 
+/// The first message of `error`, cut short. Follows no chain and allocates nothing.
+std::array<char, 256> headline(zemtc::exception const& error) noexcept {
+    std::array<char, 256> text{};
+    if (zemtc::exception_node const* const message = error.begin()) {
+        message->expand(text.data(), text.size());
+    } else {
+        std::snprintf(text.data(), text.size(), "%s", error.what());
+    }
+    return text;
+}
+
 /// All that is said when the report itself fails. Uses none of the machinery that may have caused that.
 [[noreturn]] void abandonReport(Crash const& first, Crash const& second) noexcept {
     char line[1024];
-    std::snprintf(line, sizeof line, "Crash at %.200s:%d (%.250s) while reporting the crash at %.200s:%d (%.250s)\n",
-                  orUnknown(second.file), second.line, second.error.what(), orUnknown(first.file), first.line,
-                  first.error.what());
+    std::snprintf(line, sizeof line, "Crash at %.200s:%d (%s) while reporting the crash at %.200s:%d (%s)\n",
+                  orUnknown(second.file), second.line, headline(second.error).data(), orUnknown(first.file), first.line,
+                  headline(first.error).data());
     impl::writeLastWords(line);
     impl::killProcess();
 }

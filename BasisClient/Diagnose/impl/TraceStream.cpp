@@ -72,6 +72,8 @@ TraceStream::~TraceStream() {
         } catch (zemtc::exception const& error) {
             // A trace that cannot be written must not end the code that it watches.
             error.ignore_on_purpose();
+        } catch (...) {
+            // Nor the crash report, which is written to standard error after this.
         }
     }
 }
