@@ -1,6 +1,7 @@
 // What is written on diagnose topics.
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <mutex>
 #include <string>
@@ -34,12 +35,18 @@ public:
         return std::exchange(m_text, {});
     }
 
+    /// If set, sees each chunk first, and may fail as a writer can.
+    std::function<void(char const* text)> onOutput;
+
 private:
     struct Handler : DiagnoseClient::TraceBaseOutputHandler, DiagnoseClient::TraceOutputHandler {
         Handler(zemtc::allocator& allocator, RecordedTopics& recorder)
             : TraceBaseOutputHandler(allocator), owner(recorder) {}
 
         bool doOutput(DiagnoseClient::TraceStream&, DiagnoseClient::TraceLevel, char const* text) override {
+            if (owner.onOutput) {
+                owner.onOutput(text);
+            }
             const std::lock_guard lock(owner.m_mutex);
             owner.m_text += text;
             return true;

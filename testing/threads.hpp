@@ -1,0 +1,52 @@
+// Small steps of tests with several threads.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <future>
+#include <latch>
+#include <thread>
+#include <vector>
+
+namespace testing {
+
+/// The result of `action` on a thread of its own, which has ended on return.
+template <class Action>
+auto onAnotherThread(Action action) {
+    std::packaged_task<decltype(action())()> task(action);
+    auto result = task.get_future();
+    std::thread(std::move(task)).join();
+    return result.get();
+}
+
+/// Runs `work(index)` on `count` threads that set off together, and waits for their end.
+template <class Work>
+void onThreads(int count, Work work) {
+    std::latch ready(count);
+    std::vector<std::jthread> threads;
+    for (int index = 0; index < count; ++index) {
+        threads.emplace_back([&, index] {
+            ready.arrive_and_wait();
+            work(index);
+        });
+    }
+}
+
+/// Returns once another thread has made `condition` true.
+template <class Condition>
+void yieldUntil(Condition condition) {
+    while (!condition()) {
+        std::this_thread::yield();
+    }
+}
+
+/// Whether `timedWait(microseconds)` reports a time-out, and no sooner than it should.
+template <class TimedWait>
+bool timesOut(TimedWait timedWait) {
+    constexpr std::uint64_t microseconds = 5000;
+    auto const start = std::chrono::steady_clock::now();
+    return timedWait(microseconds) &&
+           std::chrono::steady_clock::now() - start >= std::chrono::microseconds(microseconds);
+}
+
+}  // namespace testing
