@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "embedded/huge_pages.hpp"
+
 namespace embedded {
 namespace {
 
@@ -58,6 +60,7 @@ void Pieces::append(const void* data, std::size_t length) {
         if (grown == nullptr) {
             throw std::bad_alloc();
         }
+        preferHugePages(grown, capacity);
         capacity_ = capacity;
     }
     std::memcpy(block_.get() + size_, data, length);

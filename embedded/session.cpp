@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "embedded/ascii.hpp"
+#include "embedded/huge_pages.hpp"
 
 namespace embedded {
 namespace {
@@ -17,10 +18,18 @@ constexpr int StepsBetweenChecks = 1000;
 
 constinit std::atomic<std::int64_t> lastSessionNumber = 0;
 
-/// SQLite's memory statistics put one lock around the allocations of all sessions. This is refused, without harm, when
-/// another user in the process has started SQLite already.
-void switchOffMemoryStatistics() {
-    [[maybe_unused]] static const int once = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+/// Only for speed: it is refused, without harm, when another user in the process has started SQLite already.
+bool configureMemory() {
+    static sqlite3_mem_methods standard;
+    if (sqlite3_config(SQLITE_CONFIG_GETMALLOC, &standard) != SQLITE_OK) {
+        return false;
+    }
+    sqlite3_mem_methods ours = standard;
+    ours.xMalloc = [](int size) { return preferHugePages(standard.xMalloc(size), size); };
+    ours.xRealloc = [](void* block, int size) { return preferHugePages(standard.xRealloc(block, size), size); };
+    // The statistics put one lock around the allocations of all sessions.
+    return sqlite3_config(SQLITE_CONFIG_MALLOC, &ours) == SQLITE_OK &&
+           sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0) == SQLITE_OK;
 }
 
 /// The last value given for `key`, else an empty text.
@@ -72,7 +81,7 @@ void Session::open() {
     requireClosed();
     const std::vector<Property> properties = std::exchange(properties_, {});
 
-    switchOffMemoryStatistics();
+    [[maybe_unused]] static const bool isConfigured = configureMemory();
     sqlite3* handle = nullptr;
     const int result = sqlite3_open_v2(plainFileName(valueOf(properties, "DATABASENAME")).c_str(), &handle,
                                        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
