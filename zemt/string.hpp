@@ -61,10 +61,7 @@ public:
     basic_string(Iterator first, Iterator last, allocator& memory) : base(memory) {
         assign(first, last);
     }
-    basic_string(const chain& parts, allocator& memory) : base(memory) {
-        this->grow_(parts.size());
-        parts.concatenate(*this);
-    }
+    basic_string(const chain& parts, allocator& memory) : base(memory) { fill_from_(parts); }
     /// A read-only string over `text`, which must outlive the string and its copies.
     basic_string(read_only_literal_t tag, const Char* text) noexcept : base(tag, text) {}
     basic_string(const basic_string&) noexcept = default;
@@ -95,7 +92,16 @@ public:
     basic_string& assign(view_type text) { return assign(text.data(), text.size()); }
     basic_string& assign(size_type count, Char c);
     /// The chain may contain this string.
-    basic_string& assign(const chain& parts);
+    basic_string& assign(const chain& parts) {
+        if (this->empty() && this->is_inline_()) {
+            fill_from_(parts);
+        } else {
+            this->check_writable_();
+            basic_string result(parts, this->get_allocator());
+            this->exchange_(result);
+        }
+        return *this;
+    }
 
     /// Takes each element of a forward range as one character, dropping its upper bits. Only a range of character
     /// pointers may lie in this string.
@@ -247,6 +253,9 @@ protected:
     static view_type part_of_(const base& text, size_type pos, size_type count);
 
 private:
+    /// Gives an empty inline string the text of a chain.
+    void fill_from_(const chain& parts);
+
     template <class Iterator>
     static size_type measure_(Iterator first, Iterator last) {
         size_type count = 0;

@@ -6,6 +6,28 @@
 
 namespace zemtc {
 
+namespace {
+
+/// Skips runs of candidates none of which has both the needle's first and its last character. Where the first one is
+/// common, this is much quicker than stopping at each; the compiler tests a whole run with vector instructions.
+template <class Char>
+const Char* skip_hopeless(const Char* candidate, const Char* end, const Char* needle, std::size_t count) noexcept {
+    constexpr std::ptrdiff_t run = 32;
+    for (; end - candidate >= run; candidate += run) {
+        const Char* last = candidate + count - 1;
+        std::make_unsigned_t<Char> hits = 0;
+        for (std::ptrdiff_t i = 0; i < run; ++i) {
+            hits |= (candidate[i] == needle[0] ? 1 : 0) & (last[i] == needle[count - 1] ? 1 : 0);
+        }
+        if (hits != 0) {
+            break;
+        }
+    }
+    return candidate;
+}
+
+}  // namespace
+
 template <class Char, class Traits>
 auto basic_string<Char, Traits>::part_of_(const base& text, size_type pos, size_type count) -> view_type {
     if (pos > text.size()) {
@@ -48,11 +70,11 @@ auto basic_string<Char, Traits>::assign(size_type count, Char c) -> basic_string
 }
 
 template <class Char, class Traits>
-auto basic_string<Char, Traits>::assign(const chain& parts) -> basic_string& {
-    this->check_writable_();
-    basic_string result(parts, this->get_allocator());
-    this->exchange_(result);
-    return *this;
+void basic_string<Char, Traits>::fill_from_(const chain& parts) {
+    const size_type length = parts.size();
+    Char* text = this->start_text_(length);
+    parts.copy_before(text + length);
+    this->set_length_(text, length);
 }
 
 template <class Char, class Traits>
@@ -126,10 +148,10 @@ void basic_string<Char, Traits>::resize(size_type count, Char fill) {
 template <class Char, class Traits>
 void basic_string<Char, Traits>::raw_resize(size_type count, bool shrink) {
     this->check_writable_();
-    if (shrink && count <= base::inline_capacity) {
-        this->tidy_(std::min(count, this->size()));
-    }
-    if (count <= this->size()) {
+    // What stands behind the end of a shared text is not this string's to take.
+    if (shrink && count <= base::inline_capacity && (count <= this->size() || this->use_count() <= 1)) {
+        this->tidy_(count);
+    } else if (count <= this->size()) {
         this->trim_(count);
     } else {
         this->set_length_(this->grow_(count), count);
@@ -161,7 +183,7 @@ auto basic_string<Char, Traits>::find(const Char* needle, size_type pos, size_ty
     }
     const Char* text = this->data();
     const Char* candidates_end = text + (this->size() - count + 1);
-    for (const Char* candidate = text + pos;; ++candidate) {
+    for (const Char* candidate = text + pos;;) {
         candidate = Traits::find(candidate, static_cast<size_type>(candidates_end - candidate), needle[0]);
         if (candidate == nullptr) {
             return npos;
@@ -169,6 +191,7 @@ auto basic_string<Char, Traits>::find(const Char* needle, size_type pos, size_ty
         if (Traits::compare(candidate + 1, needle + 1, count - 1) == 0) {
             return static_cast<size_type>(candidate - text);
         }
+        candidate = skip_hopeless(candidate + 1, candidates_end, needle, count);
     }
 }
 

@@ -40,11 +40,11 @@ void string_base<Char, Traits>::release_block_(Char* text) const noexcept {
 }
 
 template <class Char, class Traits>
-void string_base<Char, Traits>::init_heap_(const Char* text, size_type count) {
-    capacity_ = grown_capacity_(inline_capacity, count);
-    area_.pointer = allocate_block_(capacity_);
-    Traits::copy(area_.pointer, text, count);
-    set_length_(area_.pointer, count);
+Char* string_base<Char, Traits>::start_block_(size_type count) {
+    const size_type capacity = grown_capacity_(inline_capacity, count);
+    area_.pointer = allocate_block_(capacity);
+    capacity_ = capacity;
+    return area_.pointer;
 }
 
 template <class Char, class Traits>

@@ -142,7 +142,7 @@ public:
             if (count <= inline_capacity) {
                 return area_.characters;
             }
-        } else if (count <= capacity_ && owns_block_()) {
+        } else if (count <= capacity_ && owns_block_()) [[likely]] {
             return area_.pointer;
         }
         return relocate_(count);
@@ -236,8 +236,8 @@ protected:
 
     /// Ends the writable `text` of this string at `length`.
     void set_length_(Char* text, size_type length) noexcept {
-        length_ = length;
         text[length] = Char();
+        length_ = length;  // last, or the compiler must read it back after the store that might have changed it
     }
 
     void check_writable_() const {
@@ -272,6 +272,9 @@ protected:
         check_length_(count);
         return length_ + count;
     }
+
+    /// `grow_` for an empty inline string, which has nothing to carry over. The caller sets the length.
+    Char* start_text_(size_type count) { return count <= inline_capacity ? area_.characters : start_block_(count); }
 
     /// Replaces the `removed` characters at `pos` by `added` unset ones and returns the first of these.
     Char* open_gap_(size_type pos, size_type removed, size_type added);
@@ -319,7 +322,7 @@ private:
         if (count <= inline_capacity) {
             init_inline_(text, count);
         } else {
-            init_heap_(text, count);
+            set_length_(Traits::copy(start_block_(count), text, count), count);
         }
     }
 
@@ -329,8 +332,6 @@ private:
         set_length_(area_.characters, count);
     }
 
-    void init_heap_(const Char* text, size_type count);
-
     void refer_to_text_of_(const string_base& other) noexcept {
         area_.pointer = other.area_.pointer;
         capacity_ = other.capacity_;
@@ -339,6 +340,8 @@ private:
 
     Char* allocate_block_(size_type capacity) const;
     void release_block_(Char* text) const noexcept;
+    /// Gives an empty inline string its first block, with room for `count` characters.
+    Char* start_block_(size_type count);
     /// `grow_` for a text that is too small, shared or read-only.
     Char* relocate_(size_type count);
     /// Leaves a shared block for a private copy of the text that lacks the `count` characters at `pos`.
