@@ -1,9 +1,11 @@
 #include "Interfaces/node/src_napi/thread.hpp"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <list>
 #include <memory>
+#include <thread>
 #include <utility>
 
 #include "BasisClient/Execution/RunOnce.hpp"
@@ -28,6 +30,7 @@ namespace {
 
 using SynchronizationClient::CondVariable;
 using ThreadScopedLock = InterfacesCommon::MutexScopedLock<SynchronizationClient::Mutex>;
+using Clock = std::chrono::steady_clock;
 using Threads = std::list<std::unique_ptr<ExecutionClient::Thread>>;
 
 constexpr std::int32_t kDefaultThreadCount = 24;
@@ -35,6 +38,14 @@ constexpr std::int32_t kMaxThreadCount = 1024;
 constexpr std::int32_t kShortestTickMs = 100;
 constexpr std::uint64_t kDynamicLifetimeMs = 60000;
 constexpr std::size_t kLeastDrained = 100;
+
+/// Waking a thread costs more than a small query does. So a few idle workers watch for further work before they sleep,
+/// for about as long as a program takes to answer a callback with its next call.
+constexpr std::chrono::microseconds kWatchTime{50};
+constexpr std::int32_t kMostWatchers = 2;
+
+/// A woken worker that takes longer than this to arrive is no longer counted on.
+constexpr std::chrono::milliseconds kWakeTime{1};
 
 constinit std::atomic<bool> use_uv_threadpool = false;
 
@@ -53,6 +64,13 @@ struct Pool {
     std::int32_t temp_working = 0;    ///< Other workers that do.
     std::int32_t completed_work = 0;  ///< Items finished since the timer's last tick.
     bool die = false;
+
+    // Idle workers are woken one at a time, and only while none is about to look at the queue anyway. Whoever takes an
+    // entry and leaves others behind wakes the next, so that no entry waits while a worker sleeps.
+    std::int32_t sleeping = 0;
+    std::int32_t watching = 0;  ///< Awake, without an entry, and bound to look at the queue before they sleep.
+    Clock::time_point waking_until;
+    std::atomic<std::uint32_t> work_offers = 0;  ///< What the watching workers watch, without `m`.
 
     bool use_dl_prevention = true;
     std::int32_t default_interval = 1024;
@@ -90,10 +108,38 @@ struct Pool {
         }
     }
 
-    void wakeWorkers(int count) {
-        for (; count > 0; --count) {
-            cv_fixedThreadPool.signal();
+    /// Gives up the lock, and sees to it that an idle worker comes for the entries that could start.
+    void unlockAndOfferWork(ThreadScopedLock& lock) {
+        bool const hasWork = work_queue.hasStartableWork();
+        bool const wakes = hasWork && watching == 0 && sleeping > 0 && Clock::now() >= waking_until;
+        if (wakes) {
+            waking_until = Clock::now() + kWakeTime;
         }
+        lock.unlock();
+        if (wakes) {
+            cv_fixedThreadPool.signal();
+        } else if (hasWork) {
+            work_offers.fetch_add(1, std::memory_order_relaxed);
+        }
+    }
+
+    void watchForWork(ThreadScopedLock& lock) {
+        ++watching;
+        std::uint32_t const seen = work_offers.load(std::memory_order_relaxed);
+        lock.unlock();
+        auto const end = Clock::now() + kWatchTime;
+        while (work_offers.load(std::memory_order_relaxed) == seen && Clock::now() < end) {
+            std::this_thread::yield();  // the JavaScript thread may be waiting for this very processor
+        }
+        lock.lockAndUpdate();
+        --watching;
+    }
+
+    void sleepUntilWoken() {
+        ++sleeping;
+        cv_fixedThreadPool.wait(m);
+        --sleeping;
+        waking_until = {};
     }
 };
 
@@ -129,22 +175,27 @@ public:
 
 private:
     bool run(void*&) override {
-        while (runOneEntry()) {
+        ThreadScopedLock lock(m_pool.m);
+        while (runOneEntry(lock) && m_kind != Kind::Temporary) {
         }
+        retire();
+        m_pool.unlockAndOfferWork(lock);
         InterfacesCommon::TraceStreamer::cleanupThread();
         return true;
     }
 
-    /// Waits for an entry and runs it. Returns whether the worker goes on.
-    bool runOneEntry() {
-        ThreadScopedLock lock(m_pool.m);
+    /// Waits for an entry and runs it. False when the worker is to end instead.
+    bool runOneEntry(ThreadScopedLock& lock) {
         WorkQueue::Entries entry;
-        while (!m_pool.work_queue.take(entry)) {
+        for (bool hasWatched = false; !m_pool.work_queue.take(entry);) {
             if (endsWhenIdle()) {
-                retire();
                 return false;
             }
-            m_pool.cv_fixedThreadPool.wait(m_pool.m);
+            if (m_pool.watching < kMostWatchers && !std::exchange(hasWatched, true)) {
+                m_pool.watchForWork(lock);
+            } else {
+                m_pool.sleepUntilWoken();
+            }
         }
 
         std::int32_t& busyWorkers = m_kind == Kind::Fixed ? m_pool.working : m_pool.temp_working;
@@ -152,21 +203,21 @@ private:
         // Work that was queued while this worker still counted as idle has asked for no help.
         m_pool.requestDynamicWorkerIfNeeded();
         quenda_work_t const item = entry.front().item;
-        lock.unlock();
+        m_pool.unlockAndOfferWork(lock);
         item.work(item.data);
         lock.lockAndUpdate();
 
-        // A worker that goes on takes one of the released entries itself.
-        bool const goesOn = m_kind != Kind::Temporary;
-        m_pool.wakeWorkers(m_pool.work_queue.finish(entry) - (goesOn ? 1 : 0));
+        m_pool.work_queue.finish(entry);
         ++m_pool.completed_work;
         --busyWorkers;
-        if (!goesOn) {
-            retire();
-        }
+
+        // The callback's next call may well be queued before this worker is back: it needn't wake another.
+        ++m_pool.watching;
         lock.unlock();
         async_send();
-        return goesOn;
+        lock.lockAndUpdate();
+        --m_pool.watching;
+        return true;
     }
 
     bool endsWhenIdle() const {
@@ -309,10 +360,10 @@ bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, 
     ThreadScopedLock lock(pool.m);
     pool.work_queue.push(item, connection, key);
     pool.requestDynamicWorkerIfNeeded();
-    lock.unlock();
     if (item.work != nullptr) {
-        pool.wakeWorkers(1);
+        pool.unlockAndOfferWork(lock);
     } else {
+        lock.unlock();
         async_send();
     }
     return true;
@@ -385,11 +436,17 @@ void quenda_set_interval(std::int32_t milliseconds) {
 }
 
 void quenda_set_threadpool_limit(std::int32_t limit, std::string const& key) {
-    withPool([&](Pool& pool) { pool.wakeWorkers(pool.work_queue.setLimit(key, limit)); });
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);
+    pool.work_queue.setLimit(key, limit);
+    pool.unlockAndOfferWork(lock);
 }
 
 void quenda_unset_threadpool_limit(std::string const& key) {
-    withPool([&](Pool& pool) { pool.wakeWorkers(pool.work_queue.unsetLimit(key)); });
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);
+    pool.work_queue.unsetLimit(key);
+    pool.unlockAndOfferWork(lock);
 }
 
 std::int32_t get_async_running(std::string const& key) {
