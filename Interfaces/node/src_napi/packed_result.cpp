@@ -164,6 +164,7 @@ bool packResult(dqapi_connection* connection, dqapi_stmt* stmt, std::uint32_t ro
     if (!result.columns.empty()) {
         unbindColumns(stmt);
     }
+    result.builder.trim();
     return !error.failed();
 }
 

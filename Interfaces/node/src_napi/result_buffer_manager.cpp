@@ -23,6 +23,14 @@ std::int64_t numberFromEnvironment(char const* name) {
 
 }  // namespace
 
+bool ResultBuffer::resize(std::size_t newCapacity) {
+    char* const old = bytes.release();
+    char* const resized = static_cast<char*>(std::realloc(old, newCapacity));
+    bytes.reset(resized != nullptr ? resized : old);
+    capacity = resized != nullptr ? newCapacity : capacity;
+    return resized != nullptr;
+}
+
 InternalResultSetBufferManager& g_int_rs_buffer_manager() {
     static zemtc::impl::never_destroyed<InternalResultSetBufferManager> manager;
     return manager.value;
@@ -60,6 +68,7 @@ ResultBuffer InternalResultSetBufferManager::getInitialBuffer() {
         }
         ++m_statistics.numCacheMisses;
         buffer.capacity = m_settings.initialBufferSize;
+        buffer.isCacheable = m_settings.maxCachedBuffers > 0;
     }
     buffer.bytes.reset(static_cast<char*>(std::malloc(buffer.capacity)));
     return buffer;
@@ -67,7 +76,7 @@ ResultBuffer InternalResultSetBufferManager::getInitialBuffer() {
 
 void InternalResultSetBufferManager::doneBuffer(ResultBuffer buffer, std::size_t usedBytes) {
     std::lock_guard const lock(m_mutex);
-    if (std::cmp_less(m_cachedBufferList.size(), m_settings.maxCachedBuffers) &&
+    if (buffer.isCacheable && std::cmp_less(m_cachedBufferList.size(), m_settings.maxCachedBuffers) &&
         buffer.capacity < m_settings.maxCachedBufferSize) {
         try {
             m_cachedBufferList.push_back(std::move(buffer));

@@ -22,8 +22,12 @@ struct ResultBuffer {
         void operator()(char* bytes) const { std::free(bytes); }
     };
 
+    /// Keeps the contents. False, with nothing changed, when there is no memory.
+    bool resize(std::size_t newCapacity);
+
     std::unique_ptr<char, Free> bytes;
     std::size_t capacity = 0;
+    bool isCacheable = true;  ///< Whether the cache was on when the buffer was handed out.
 };
 
 /// Keeps the buffers of finished executions for later ones, and counts how they were used. Any thread may call it.

@@ -66,6 +66,12 @@ void InternalResultSetBuilder::appendArrayHeader(std::int32_t count) {
     }
 }
 
+void InternalResultSetBuilder::trim() {
+    if (m_buffer.bytes && !m_buffer.isCacheable && m_buffer.resize(m_writePos)) {
+        m_usableSize = m_writePos;
+    }
+}
+
 char const* InternalResultSetBuilder::getBinaryResultSet(std::size_t& size) {
     if (!m_error.failed() && m_valueCount != std::int64_t{m_rowCount} * m_columnCount) {
         getErrorMsg(AddonError::InternalError, m_error);
@@ -122,15 +128,11 @@ void InternalResultSetBuilder::growBuffer(std::size_t extra) {
     g_int_rs_buffer_manager().countRealloc();
     std::size_t const needed = m_writePos + extra;
     std::size_t const capacity = std::min(((needed + needed / 2) / kGrowthStep + 1) * kGrowthStep, m_memoryLimit);
-    char* const old = m_buffer.bytes.release();
-    char* const grown = static_cast<char*>(std::realloc(old, capacity));
-    m_buffer.bytes.reset(grown != nullptr ? grown : old);
-    if (grown == nullptr) {
+    if (!m_buffer.resize(capacity)) {
         getErrorMsg(AddonError::AllocationFailed, m_error);
         returnBuffer();
         throwOOMOrSizeLimit();
     }
-    m_buffer.capacity = capacity;
     m_usableSize = capacity;
 }
 

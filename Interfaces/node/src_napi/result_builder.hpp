@@ -64,6 +64,11 @@ public:
     void endRow() { ++m_rowCount; }
     std::int32_t columnCount() const { return m_columnCount; }
 
+    /// After the last item, on the thread that wrote it: frees the unused end of a buffer that no cache will take.
+    /// Small results would else wait for the JavaScript thread in blocks so large that freeing each one shrinks the
+    /// writer's heap, and the next makes it grow again.
+    void trim();
+
     /// The finished buffer, which stays the builder's; null after an error, in the middle of a row or without items.
     char const* getBinaryResultSet(std::size_t& size);
 
