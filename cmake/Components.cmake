@@ -37,6 +37,8 @@ function(talvo_link_whole target)
     endforeach()
 endfunction()
 
+add_custom_target(programs)
+
 # Adds the program "foo" for foo_main.cpp, linked with the remaining arguments.
 function(talvo_program source)
     get_filename_component(name ${source} NAME_WE)
@@ -44,6 +46,7 @@ function(talvo_program source)
     add_executable(${name} ${source})
     target_link_libraries(${name} PRIVATE ${ARGN})
     talvo_link_whole(${name} talvo_base)
+    add_dependencies(programs ${name})
 endfunction()
 
 # talvo_component(<name> FOLDERS <folder>... USES <library>... [TESTS_USE <library>...])
