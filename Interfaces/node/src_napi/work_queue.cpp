@@ -21,11 +21,14 @@ void WorkQueue::push(quenda_work_t const& item, Connection const* connection, st
         (item.work == nullptr ? m_completed : m_incoming).push_back({item, nullptr, {}});
         return;
     }
-    m_incoming.push_back({item, connection, key});
-    if (!key.empty()) {
-        ++m_keys[key].totalCount;
+    ConnTracker& tracker = m_connections[connection];
+    if (tracker.itemCount++ == 0) {
+        tracker.key = key;
     }
-    ++m_connections[connection].itemCount;
+    m_incoming.push_back({item, connection, tracker.key});
+    if (!tracker.key.empty()) {
+        ++m_keys[tracker.key].totalCount;
+    }
 }
 
 bool WorkQueue::take(Entries& running) {
@@ -66,14 +69,13 @@ int WorkQueue::finish(Entries& running) {
     Entry const& entry = running.front();
     moveHead(running, m_completed);
 
-    // The connection's next entry comes first: with the same key it inherits the slot, and none is free afterwards.
+    // The connection's next entry comes first: it inherits the slot, and none is free afterwards.
     bool const handedOn = releaseConnection(entry.connection);
     int released = handedOn ? 1 : 0;
     if (ThreadIDTracker* const key = lookUp(m_keys, entry.key)) {
         --key->runningCount;
         --key->totalCount;
-        bool const slotInherited = handedOn && m_ready.back().key == entry.key;
-        if (!slotInherited && releaseWaiting(entry.key, *key)) {
+        if (!handedOn && releaseWaiting(entry.key, *key)) {
             ++released;
         }
         if (key->totalCount == 0) {

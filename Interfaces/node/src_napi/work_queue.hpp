@@ -34,7 +34,9 @@ public:
     };
     using Entries = std::list<Entry>;
 
-    /// An item without a work function is completed at once. Without a connection the key doesn't count.
+    /// An item without a work function is completed at once. Without a connection the key doesn't count, and a
+    /// connection's new key counts only once its earlier items are finished: under two keys they would lose their
+    /// order.
     void push(quenda_work_t const& item, Connection const* connection, std::string const& key);
 
     /// Moves the next entry that may run into the empty list `running`; false when there is none.
@@ -73,6 +75,7 @@ private:
     struct ConnTracker {
         bool busy = false;           ///< One of its items is ready or running.
         std::int32_t itemCount = 0;  ///< All its items whose work isn't finished.
+        std::string key;             ///< Of all these items.
         Entries pending;
     };
 

@@ -85,6 +85,19 @@ TEST_F(WorkQueueTest, KeepsAConnectionsOrderWhenTheLimitIsRaised) {
     EXPECT_EQ(start(), -1);
 }
 
+TEST_F(WorkQueueTest, ReleasesAnItemWhoseConnectionWasBusyUnderAnotherKey) {
+    push(0, "");
+    push(0, "k");
+    EXPECT_EQ(start(), 0);
+    EXPECT_EQ(start(), -1);
+
+    finish();
+    EXPECT_EQ(start(), 1);
+    finish();
+    push(0, "k");
+    EXPECT_EQ(queue.waitingCount("k"), 1);
+}
+
 TEST_F(WorkQueueTest, BecomesEmptyAfterDiscardingWhileAnItemRuns) {
     push(0, "k");
     push(0, "k");
@@ -120,7 +133,7 @@ TEST_F(WorkQueueTest, RunsEveryItemInItsConnectionsOrderWhateverHappens) {
     for (int step = 0; step < 50000; ++step) {
         std::size_t const choice = random() % 20;
         if (choice < 5) {
-            push(choice, keys.at(choice));
+            push(choice, keys.at(random() % 8 == 0 ? random() % keys.size() : choice));
         } else if (choice < 12) {
             startChecked();
         } else if (choice < 19 && !running.empty()) {
