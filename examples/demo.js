@@ -64,6 +64,7 @@ async function listAccountsAbove(connection, minimum) {
 }
 
 async function main() {
+    const start = performance.now();
     const connection = talvo.createConnection();
     await call(connection, 'connect', { databaseName: ':memory:' }); // Or the name of a file.
     try {
@@ -84,6 +85,7 @@ async function main() {
     } finally {
         await call(connection, 'disconnect');
     }
+    console.log(`\nFrom connecting to disconnecting, all this took ${(performance.now() - start).toFixed(1)} ms.`);
 }
 
 main().catch((error) => {

@@ -1,6 +1,8 @@
 'use strict';
 
 const assert = require('node:assert/strict');
+const fs = require('node:fs');
+const path = require('node:path');
 const { test } = require('node:test');
 const { connect, inNewProcess } = require('../Interfaces/node/test/fixture');
 
@@ -41,5 +43,12 @@ test('loading fails when TALVO_DQAPI_PATH names no database library', () => {
 test('the demonstration runs to its end, and the process ends by itself', () => {
     const output = inNewProcess(() => require(process.env.DEMO), { DEMO: require.resolve('../examples/demo') });
     assert.match(output, /Refused: .*no_overdraft.*SQLSTATE 23000/);
-    assert.match(output, /Amara: 1000\.00\n {2}Björn: 510\.50\n$/);
+    assert.match(output, /Amara: 1000\.00\n {2}Björn: 510\.50\n\n.* took [\d.]+ ms\.\n$/);
+});
+
+test("the README's example prints what it says", () => {
+    const root = path.join(__dirname, '..');
+    const [, example] = fs.readFileSync(path.join(root, 'README.md'), 'utf8').match(/```js\n(.*?)```/s);
+    const run = () => new Function('require', process.env.EXAMPLE)((name) => require(`${process.env.ROOT}/${name}`));
+    assert.equal(inNewProcess(run, { EXAMPLE: example, ROOT: root }), example.match(/\/\/ (\[.*\n)/)[1]);
 });
