@@ -141,7 +141,7 @@ bool BatchRows::forEachValue(Visitor visit) const {
             }
         }
     }
-    return true;
+    return canRunJavaScript(env);
 }
 
 void BatchRows::startColumns(std::size_t count) {

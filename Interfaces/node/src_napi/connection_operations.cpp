@@ -105,7 +105,7 @@ void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
 }
 
 Napi::Value Connection::executeAfter(ErrorInfo& error, ExecuteBaton& baton, Napi::Env env) {
-    return error.failed() || env.IsExceptionPending() ? Napi::Value() : fillResult(env, baton.result, error);
+    return error.failed() || !canRunJavaScript(env) ? Napi::Value() : fillResult(env, baton.result, error);
 }
 
 // prepare
@@ -150,7 +150,7 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
     if (_prepare_count-- < 1) {
         getErrorMsg(AddonError::InternalError, "Internal Error: no prepare in progress in prepareAfter", error);
     }
-    if (error.failed() || env.IsExceptionPending()) {
+    if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
     // The flags alone would miss a disconnect that a connect has followed.
@@ -255,7 +255,7 @@ Napi::Value Connection::cancel(Napi::CallbackInfo const& info) {
     if (arguments.isPresent(0)) {
         options->getCancelOptions(info[0].As<Napi::Object>());
     }
-    if (info.Env().IsExceptionPending()) {
+    if (!canRunJavaScript(info.Env())) {
         return {};
     }
     return runCall(info, arguments.callbackIndex, *this,

@@ -254,7 +254,7 @@ Napi::Value ConnectionPool::getConnectionAfter(ErrorInfo& error, Request& reques
     Napi::Object object;
     if (!error.failed()) {
         object = Connection::NewInstance(env.Null());
-        if (env.IsExceptionPending()) {
+        if (!canRunJavaScript(env)) {
             getErrorMsg(AddonError::GeneralError, error);
         } else {
             Connection::Unwrap(object)->init(*this, _conn_str, _credentials, request.handle, error);

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 
+#include "Interfaces/node/src_napi/js_error.hpp"
 #include "Interfaces/node/src_napi/utils.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
@@ -44,7 +45,7 @@ bool forEachProperty(Napi::Object const& object, Visitor visit) {
         }
         visit(name.As<Napi::String>().Utf8Value(), value);
     }
-    return true;
+    return canRunJavaScript(object.Env());
 }
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -9,12 +9,19 @@ namespace orvik_talvo_client_2_28_20 {
 namespace {
 
 void throwAtOnce(Napi::Env env, ErrorInfo const& error) {
-    if (!env.IsExceptionPending()) {
+    if (canRunJavaScript(env)) {
         napi_throw(env, createError(env, error));
     }
 }
 
 }  // namespace
+
+bool canRunJavaScript(Napi::Env env) {
+    // Node-API has no such question, but refuses in both cases every function that might run JavaScript.
+    napi_value const undefined = env.Undefined();
+    bool equal = false;
+    return napi_strict_equals(env, undefined, undefined, &equal) == napi_ok;
+}
 
 Napi::Value createError(Napi::Env env, ErrorInfo const& error) {
     Napi::String const message = Napi::String::New(env, error.message);
@@ -42,7 +49,7 @@ void checkError(Napi::Env env, ErrorInfo const& error) {
 void throwError(Napi::CallbackInfo const& info, ErrorInfo const& error, int callbackIndex) {
     if (callbackIndex < 0) {
         throwAtOnce(info.Env(), error);
-    } else if (!info.Env().IsExceptionPending()) {
+    } else if (canRunJavaScript(info.Env())) {
         AsyncCall::QueueClient(std::make_unique<AsyncCall>(info[callbackIndex].As<Napi::Function>(), error));
     }
 }

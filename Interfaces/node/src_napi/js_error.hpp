@@ -13,6 +13,10 @@ namespace orvik_talvo_client_2_28_20 {
 /// The callback index of a call that has no callback.
 constexpr int kNoCallback = -1;
 
+/// False while an exception is pending, and for good once the thread's environment is being ended, as by
+/// `Worker.terminate`. That can begin at any moment, and leaves no exception: calls just fail and give empty values.
+bool canRunJavaScript(Napi::Env env);
+
 /// A new `Error` with the properties `code`, `message` and `sqlState`.
 Napi::Value createError(Napi::Env env, ErrorInfo const& error);
 

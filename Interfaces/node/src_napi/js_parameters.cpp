@@ -59,8 +59,10 @@ bool storePlainInteger(Parameter& parameter, std::string_view text) {
 
 // Storing. The functions that return false leave a value alone that they can't store unchanged.
 
+/// Empty when the environment is ending, which the reader of a whole list finds out afterwards.
 std::string textOf(Napi::Value const& value) {
-    return value.ToString().Utf8Value();
+    Napi::String const text = value.IsEmpty() ? Napi::String() : value.ToString();
+    return text.IsEmpty() ? std::string() : text.Utf8Value();
 }
 
 bool isTrue(Napi::Value const& boolean) {
@@ -314,12 +316,14 @@ bool getInputParameters(Napi::Value const& values, ParameterList& list,
                         bool useServerTypes) {
     list.clear();
     try {
-        if (values.IsArray()) {
-            return takeByPosition(values.As<Napi::Array>(), list, stmt, useServerTypes, error);
+        if (!values.IsObject()) {
+            return true;
         }
-        return !values.IsObject() ||
-               takeByName(values.As<Napi::Object>(), list, namedParameters(descriptions, stmt, useServerTypes),
-                          useServerTypes, error);
+        bool const taken = values.IsArray()
+                               ? takeByPosition(values.As<Napi::Array>(), list, stmt, useServerTypes, error)
+                               : takeByName(values.As<Napi::Object>(), list,
+                                            namedParameters(descriptions, stmt, useServerTypes), useServerTypes, error);
+        return taken && canRunJavaScript(values.Env());
     } catch (std::bad_alloc const&) {
         getErrorMsg(AddonError::AllocationFailed, error);
         return false;

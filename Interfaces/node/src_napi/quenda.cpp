@@ -4,8 +4,10 @@
 
 #include <napi.h>
 
+#include <atomic>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "Interfaces/node/src_napi/callback_drain.hpp"
 #include "Interfaces/node/src_napi/completion_pipe.hpp"
@@ -71,7 +73,7 @@ bool switchValue(Napi::Value const& value) {
 
 Napi::Value createPool(Arguments info) {
     Napi::Object const pool = ConnectionPool::NewInstance(info[0], info[1]);
-    if (!info.Env().IsExceptionPending()) {
+    if (canRunJavaScript(info.Env())) {
         checkError(info.Env(), ConnectionPool::Unwrap(pool)->getError());
     }
     return pool;
@@ -79,7 +81,7 @@ Napi::Value createPool(Arguments info) {
 
 Napi::Value createConnection(Arguments info) {
     Napi::Object const connection = Connection::NewInstance(info[0]);
-    if (!info.Env().IsExceptionPending()) {
+    if (canRunJavaScript(info.Env())) {
         checkError(info.Env(), Connection::Unwrap(connection)->error());
     }
     return connection;
@@ -240,7 +242,7 @@ char const* startDqapi(char const* path, char (&version)[256]) {
 Napi::Value loadDqapi(Arguments info) {
     std::string const path = info[0].As<Napi::String>().Utf8Value();
     std::lock_guard const lock(g_api_mutex);
-    if (!info.Env().IsExceptionPending() && g_api.initialized == 0) {
+    if (canRunJavaScript(info.Env()) && g_api.initialized == 0) {
         char version[256] = {};
         char const* const failure = startDqapi(path.empty() ? nullptr : path.c_str(), version);
         version[sizeof version - 1] = '\0';
@@ -271,9 +273,12 @@ Napi::Value runCallbacks(Arguments info) {
 }
 
 Napi::Value stopAllWork(Arguments info) {
-    quenda_stop_all_work();
-    clearImplicitPool();
-    g_int_rs_buffer_manager().freeAllCachedBuffers();
+    // Another thread has no work here, and its end must not drop that of the first.
+    if (t_isFirstThread) {
+        quenda_stop_all_work();
+        clearImplicitPool();
+        g_int_rs_buffer_manager().freeAllCachedBuffers();
+    }
     return info.Env().Undefined();
 }
 
@@ -344,8 +349,13 @@ Napi::Object InitAll(Napi::Env env, Napi::Object exports) {
         napi_add_env_cleanup_hook(
             env, [](void*) { quenda_stop_all_work(); }, nullptr);
     }
+    ModuleFunction previous = nullptr;
+    Napi::Function made;
     for (auto const& [name, function] : kModuleFunctions) {
-        exports.Set(name, Napi::Function::New(env, function));
+        if (std::exchange(previous, function) != function) {  // else a second name for the one before
+            made = Napi::Function::New(env, function);
+        }
+        exports.Set(name, made);
     }
     return exports;
 }

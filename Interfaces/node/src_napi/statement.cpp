@@ -70,7 +70,7 @@ Napi::Object Statement::NewInstance(Napi::Value const& argument) {
         return {};
     }
     addStmtExecFn.call({object});
-    if (env.IsExceptionPending()) {
+    if (!canRunJavaScript(env)) {
         return {};
     }
     Statement* const statement = Unwrap(object);

@@ -217,7 +217,7 @@ Napi::Value Statement::exec(Arguments info) {
         return execBatch(info);
     }
     auto baton = std::make_unique<StatementExecuteBaton>();
-    if (info.Env().IsExceptionPending() ||
+    if (!canRunJavaScript(info.Env()) ||
         !readParameters(info, callbackIndex, Execution::Exec, baton->options, baton->parameters.inputs)) {
         return {};
     }
@@ -260,7 +260,7 @@ Napi::Value Statement::executeAfter(ErrorInfo& error, StatementExecuteBaton& bat
     endOperation();
     bool const wasInvalid = (_safe_concurrent && !_is_executing) || _exec_count <= 0 || _is_query_or_batch;
     _is_executing = --_exec_count > 0;
-    if (error.failed() || env.IsExceptionPending()) {
+    if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
     if (wasInvalid) {
@@ -298,7 +298,7 @@ void Statement::executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton) {
 
 Napi::Value Statement::executeQueryAfter(ErrorInfo& error, ExecuteQueryBaton& baton, Napi::Env env) {
     bool const stateWasValid = noteQueryOrBatchEnd();
-    if (error.failed() || env.IsExceptionPending()) {
+    if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
     if (isGone()) {

@@ -157,7 +157,7 @@ void Statement::getParamValueWork(ErrorInfo& error, GetParameterValueBaton& bato
 
 Napi::Value Statement::getParamValueAfter(ErrorInfo& error, GetParameterValueBaton& baton, Napi::Env env) {
     endOperation();
-    if (error.failed() || env.IsExceptionPending()) {
+    if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
     if (isGone()) {
