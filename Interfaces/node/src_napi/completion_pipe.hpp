@@ -14,6 +14,9 @@ struct PipeEnd {
 /// Makes a new pipe, to which all wake-ups go from now on. It is never closed.
 PipeEnd create_pipe();
 
+/// Whether `create_pipe` has ever failed. The pool can then hand nothing back.
+bool hasPipeFailed();
+
 /// Sends one wake-up byte. Any thread; never blocks.
 void async_send();
 

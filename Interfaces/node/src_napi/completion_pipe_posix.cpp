@@ -14,19 +14,24 @@ namespace {
 
 /// Writes of one byte don't mix, so the writers need no lock.
 constinit std::atomic<int> g_writeEnd = -1;
+constinit std::atomic<bool> g_hasFailed = false;
 
 }  // namespace
 
 PipeEnd create_pipe() {
     int p[2];
     if (pipe2(p, O_CLOEXEC) != 0) {
-        quenda_use_uv_threadpool(true);
+        g_hasFailed = true;
         return {};
     }
     // The JavaScript thread writes too, and is the only one to empty the pipe: it must not wait for room.
     fcntl(p[1], F_SETFL, O_NONBLOCK);
     g_writeEnd = p[1];
     return {p[0], {}};
+}
+
+bool hasPipeFailed() {
+    return g_hasFailed;
 }
 
 void async_send() {

@@ -102,14 +102,11 @@ struct Pool {
         return threadCount + dynamic + temporary <= working + temp_working && (limit == 0 || limit > dynamic);
     }
 
-    void requestDynamicWorkerIfNeeded() {
+    /// Gives up the lock, and sees to it that an idle or a dynamic worker comes for the entries that could start.
+    void unlockAndOfferWork(ThreadScopedLock& lock) {
         if (needsDynamicWorkerThread()) {
             cv_dynamicThreads.signal();
         }
-    }
-
-    /// Gives up the lock, and sees to it that an idle worker comes for the entries that could start.
-    void unlockAndOfferWork(ThreadScopedLock& lock) {
         bool const hasWork = work_queue.hasStartableWork();
         bool const wakes = hasWork && watching == 0 && sleeping > 0 && Clock::now() >= waking_until;
         if (wakes) {
@@ -200,8 +197,6 @@ private:
 
         std::int32_t& busyWorkers = m_kind == Kind::Fixed ? m_pool.working : m_pool.temp_working;
         ++busyWorkers;
-        // Work that was queued while this worker still counted as idle has asked for no help.
-        m_pool.requestDynamicWorkerIfNeeded();
         quenda_work_t const item = entry.front().item;
         m_pool.unlockAndOfferWork(lock);
         item.work(item.data);
@@ -359,7 +354,6 @@ bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, 
 
     ThreadScopedLock lock(pool.m);
     pool.work_queue.push(item, connection, key);
-    pool.requestDynamicWorkerIfNeeded();
     if (item.work != nullptr) {
         pool.unlockAndOfferWork(lock);
     } else {
@@ -370,11 +364,11 @@ bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, 
 }
 
 void quenda_stop_all_work() {
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);  // first, or a worker whose wait the flag ends could still start another item
     if (stopped_all_work.exchange(true)) {
         return;
     }
-    Pool& pool = thePool();
-    ThreadScopedLock lock(pool.m);
     WorkQueue::Entries unstarted = pool.work_queue.discardUnstarted();
     bool const droppedWork = !unstarted.empty();
     pool.discarded.splice(pool.discarded.end(), unstarted);
@@ -420,7 +414,7 @@ void quenda_use_uv_threadpool(bool use) {
 }
 
 bool should_use_old_threadpool() {
-    return use_uv_threadpool;
+    return use_uv_threadpool || hasPipeFailed();
 }
 
 void quenda_prevent_deadlock(bool enabled) {

@@ -36,7 +36,8 @@ void quenda_stop_all_work();
 /// Returns whether the pool is idle afterwards.
 bool quenda_drain_completed();
 
-/// The old mode, in which asynchronous calls use the host's libuv pool instead of this one.
+/// The old mode, in which asynchronous calls use the host's libuv pool instead of this one. Without a pipe it is
+/// on for good.
 void quenda_use_uv_threadpool(bool use);
 bool should_use_old_threadpool();
 

@@ -65,24 +65,22 @@ bool WorkQueue::admitHead() {
     return true;
 }
 
-int WorkQueue::finish(Entries& running) {
+void WorkQueue::finish(Entries& running) {
     Entry const& entry = running.front();
     moveHead(running, m_completed);
 
     // The connection's next entry comes first: it inherits the slot, and none is free afterwards.
     bool const handedOn = releaseConnection(entry.connection);
-    int released = handedOn ? 1 : 0;
     if (ThreadIDTracker* const key = lookUp(m_keys, entry.key)) {
         --key->runningCount;
         --key->totalCount;
-        if (!handedOn && releaseWaiting(entry.key, *key)) {
-            ++released;
+        if (!handedOn) {
+            releaseWaiting(entry.key, *key);
         }
         if (key->totalCount == 0) {
             m_keys.erase(entry.key);
         }
     }
-    return released;
 }
 
 /// Books the end of the connection's running item. Returns whether one of its pending entries became ready.
@@ -130,14 +128,11 @@ bool WorkQueue::releaseWaiting(std::string const& key, ThreadIDTracker& tracker)
 }
 
 /// Fills the slots that a changed limit has opened, before a later entry of a waiting connection can take one.
-int WorkQueue::releaseAllWaiting() {
-    int released = 0;
+void WorkQueue::releaseAllWaiting() {
     for (auto& [key, tracker] : m_keys) {
         while (releaseWaiting(key, tracker)) {
-            ++released;
         }
     }
-    return released;
 }
 
 bool WorkQueue::hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const {
@@ -155,18 +150,18 @@ bool WorkQueue::takeCompleted(quenda_work_t& item) {
     return true;
 }
 
-int WorkQueue::setLimit(std::string const& key, std::int32_t limit) {
+void WorkQueue::setLimit(std::string const& key, std::int32_t limit) {
     (key.empty() ? thread_subpool_size_default : thread_subpool_size_map[key]) = limit;
-    return releaseAllWaiting();
+    releaseAllWaiting();
 }
 
-int WorkQueue::unsetLimit(std::string const& key) {
+void WorkQueue::unsetLimit(std::string const& key) {
     if (key.empty()) {
         thread_subpool_size_default = 0;
     } else {
         thread_subpool_size_map.erase(key);
     }
-    return releaseAllWaiting();
+    releaseAllWaiting();
 }
 
 WorkQueue::Entries WorkQueue::discardUnstarted() {

@@ -42,16 +42,16 @@ public:
     /// Moves the next entry that may run into the empty list `running`; false when there is none.
     bool take(Entries& running);
 
-    /// Moves the entry in `running` to the completed ones. Returns how many blocked entries became ready by that.
-    int finish(Entries& running);
+    /// Moves the entry in `running` to the completed ones. Blocked entries may become ready by that.
+    void finish(Entries& running);
 
     /// The oldest completed item; false when there is none.
     bool takeCompleted(quenda_work_t& item);
 
-    /// Sets the limit of a key, or with the empty key that of all keys without one; below 1 is no limit. Both return
-    /// how many blocked entries became ready.
-    int setLimit(std::string const& key, std::int32_t limit);
-    int unsetLimit(std::string const& key);
+    /// Sets the limit of a key, or with the empty key that of all keys without one; below 1 is no limit. The entries
+    /// that it now allows become ready at once.
+    void setLimit(std::string const& key, std::int32_t limit);
+    void unsetLimit(std::string const& key);
 
     /// Removes and returns every entry that hasn't started. Running ones may still finish.
     Entries discardUnstarted();
@@ -91,7 +91,7 @@ private:
     bool admitHead();
     bool releaseConnection(Connection const* connection);
     bool releaseWaiting(std::string const& key, ThreadIDTracker& tracker);
-    int releaseAllWaiting();
+    void releaseAllWaiting();
     bool hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const;
 
     std::map<std::string, ThreadIDTracker> m_keys;           ///< Only keys that have items; never the empty one.

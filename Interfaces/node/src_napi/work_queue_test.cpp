@@ -30,10 +30,9 @@ protected:
         return number;
     }
 
-    int finish(std::size_t position = 0) {
-        int const released = queue.finish(running.at(position));
+    void finish(std::size_t position = 0) {
+        queue.finish(running.at(position));
         running.erase(running.begin() + static_cast<std::ptrdiff_t>(position));
-        return released;
     }
 
     static int numberOf(WorkQueue::Entries const& entry) { return *static_cast<int*>(entry.front().item.data); }
@@ -54,7 +53,7 @@ TEST_F(WorkQueueTest, HoldsBackOnlyTheItemsOfABusyConnection) {
     EXPECT_EQ(start(), 2);
     EXPECT_EQ(start(), -1);
     EXPECT_EQ(queue.blockedCount(""), 1);
-    EXPECT_EQ(finish(), 1);
+    finish();
     EXPECT_EQ(start(), 1);
 }
 
@@ -79,7 +78,7 @@ TEST_F(WorkQueueTest, KeepsAConnectionsOrderWhenTheLimitIsRaised) {
     EXPECT_EQ(start(), 0);
     EXPECT_EQ(start(), -1);
 
-    EXPECT_EQ(queue.setLimit("k", 5), 1);
+    queue.setLimit("k", 5);
     push(1, "k");
     EXPECT_EQ(start(), 1);
     EXPECT_EQ(start(), -1);
@@ -105,7 +104,7 @@ TEST_F(WorkQueueTest, BecomesEmptyAfterDiscardingWhileAnItemRuns) {
     EXPECT_EQ(start(), 0);
 
     EXPECT_EQ(queue.discardUnstarted().size(), 2U);
-    EXPECT_EQ(finish(), 0);
+    finish();
     quenda_work_t item;
     EXPECT_TRUE(queue.takeCompleted(item));
     EXPECT_TRUE(queue.isEmpty());
