@@ -24,7 +24,7 @@ function watchCompletions() {
         watcher = net.connect(IPCEndpoint);
     }
     watcher?.on('data', () => addon.__runCallbacks()).unref();
-    // These two run under the add-on's pool lock: they must neither throw nor call the add-on.
+    // These two run in the middle of the add-on's work: they must neither throw nor call the add-on.
     addon.__setRefFunctions(
         () => void watcher?.ref(),
         () => void watcher?.unref(),

@@ -43,12 +43,26 @@ TEST(DqapiTrace, PrintsAValueByItsTypeAndLength) {
     }
 }
 
+TEST(DqapiTrace, PrintsNoBytesOfAValueWithoutABuffer) {
+    std::size_t length = DQAPI_STREAMED_LENGTH;
+    EXPECT_EQ(printed(dqapi_data_value{nullptr, 0, &length, A_BINARY, nullptr, 0}), "[A_BINARY] <LOB>");
+    EXPECT_EQ(printed(dqapi_data_value{nullptr, 0, nullptr, dqapi_data_type{13}, nullptr, 0}), "[] ");
+}
+
 TEST(DqapiTrace, PrintsParametersWithDirectionAndName) {
     dqapi_bool isNull = 1;
     EXPECT_EQ(printed(dqapi_bind_data{DIRECTION_INPUT_OUTPUT, {nullptr, 0, nullptr, A_STRING, &isNull, 1}, "id"}),
               "[In/Out] Name: id, [A_STRING] [is address] NULL");
     EXPECT_EQ(printed(dqapi_bind_param_info{"", DIRECTION_INVALID, {}, {}, NATIVE_DECIMAL, 10, 2, 12}),
               "Type: , Scale: 2, Precision: 10, MaxSize: 12");
+}
+
+TEST(DqapiTrace, HasOneTracerThatTracesNothing) {
+    using orvik_talvo_client_2_28_20::createGlobalDQAPITracer;
+    zemtc::allocator& allocator = zemtc::allocator::internal_global_allocator();
+    auto* const tracer = createGlobalDQAPITracer(allocator);
+    EXPECT_EQ(createGlobalDQAPITracer(allocator), tracer);
+    EXPECT_EQ(tracer->getTraceStreamer().getFlags(), 0U);
 }
 
 }  // namespace

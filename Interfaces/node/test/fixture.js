@@ -12,6 +12,10 @@ const os = require('node:os');
 const path = require('node:path');
 const driver = require('../../../lib');
 
+const BUILD_DIR = path.resolve(process.env.TALVO_BUILD_DIR || path.join(__dirname, '../../../build'));
+const ADDON = path.join(BUILD_DIR, 'talvo-client.node');
+const LIBRARY = path.join(BUILD_DIR, 'libdqapi_r.so');
+
 /** A connected `Connection`, by default to an in-memory database of its own. It is closed when the test `t` ends. */
 function connect(t, parameters = {}) {
     const connection = driver.createConnection();
@@ -20,11 +24,16 @@ function connect(t, parameters = {}) {
     return connection;
 }
 
-/** The name of a database file that several connections can share. It is removed when the test `t` ends. */
-function databaseFile(t) {
+/** An empty folder that is removed when the test `t` ends. */
+function temporaryFolder(t) {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'talvo-'));
     t.after(() => fs.rmSync(folder, { recursive: true }));
-    return path.join(folder, 'test.db');
+    return folder;
+}
+
+/** The name of a database file that several connections can share. It is removed when the test `t` ends. */
+function databaseFile(t) {
+    return path.join(temporaryFolder(t), 'test.db');
 }
 
 /** Calls a method with a callback, at once. Rejects with the callback's error; a method that throws fails the test. */
@@ -96,6 +105,17 @@ async function interrupt(connection, running, method = 'cancel') {
     return outcome;
 }
 
+/** Takes up one worker, or waits for one, until the function that this returns is called. */
+function occupyWorker(parameters = {}) {
+    const connection = driver.createConnection();
+    connection.connect(parameters);
+    const sleeping = call(connection, 'exec', 'SELECT sleep_ms(600000)');
+    return async () => {
+        await interrupt(connection, sleeping);
+        connection.disconnect();
+    };
+}
+
 /**
  * Keeps the queued calls of all connections with the property `threadPoolKey: 'gate'` from starting, until the function
  * that this returns is called.
@@ -119,17 +139,35 @@ function runNode(args, env = {}) {
     return child.stdout;
 }
 
+/** For a process that calls `process.exit`: that leaves the engine's heap standing, which would pass for leaked. */
+const IGNORING_LEAKS = { ASAN_OPTIONS: `${process.env.ASAN_OPTIONS ?? ''}:detect_leaks=0` };
+
+/** The text of a program that calls `body(require(file), assert)`, and fails if it ends with `body` still waiting. */
+function programOf(body, file = __filename) {
+    return `process.exitCode = 70;
+        Promise.resolve((${body})(require(${JSON.stringify(file)}), require('node:assert/strict')))
+            .then(() => (process.exitCode = 0));`;
+}
+
 /**
  * Runs `body(fixture, assert)` in a process of its own, for what is process-wide or happens at the process's end.
  * The function is sent as text and sees none of its surroundings. The process must succeed; returns what it printed.
  */
 function inNewProcess(body, env = {}) {
-    return runNode(['-e', `(${body})(require(${JSON.stringify(__filename)}), require('node:assert/strict'))`], env);
+    return runNode(['-e', programOf(body)], env);
+}
+
+/** The same for `body(addon, assert)`, which gets the add-on without the wrapper, and the two files' paths in `env`. */
+function withBareAddon(body, env = {}) {
+    return runNode(['-e', programOf(body, ADDON)], { ADDON, LIBRARY, ...env });
 }
 
 module.exports = {
+    ADDON,
+    LIBRARY,
     driver,
     connect,
+    temporaryFolder,
     databaseFile,
     call,
     testBothWays,
@@ -140,7 +178,11 @@ module.exports = {
     failNext,
     until,
     interrupt,
+    occupyWorker,
     closeGate,
     runNode,
+    IGNORING_LEAKS,
+    programOf,
     inNewProcess,
+    withBareAddon,
 };

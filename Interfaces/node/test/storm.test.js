@@ -1,12 +1,9 @@
 'use strict';
 
 const { test } = require('node:test');
-const { runNode } = require('./fixture');
+const { IGNORING_LEAKS, runNode } = require('./fixture');
 
 const STORM = require.resolve('./storm');
-
-// `process.exit` leaves the engine's heap standing, whose own allocations would pass for leaks.
-const IGNORING_LEAKS = { ASAN_OPTIONS: `${process.env.ASAN_OPTIONS ?? ''}:detect_leaks=0` };
 
 const CASES = [
     { seed: 1, mode: 'plain', ending: 'tidy', workers: 24 },

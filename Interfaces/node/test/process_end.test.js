@@ -1,0 +1,132 @@
+'use strict';
+
+// The stop of all work, the end of the process, and threads other than the main one.
+
+const assert = require('node:assert/strict');
+const { once } = require('node:events');
+const { test } = require('node:test');
+const { Worker } = require('node:worker_threads');
+const fixture = require('./fixture');
+
+const { IGNORING_LEAKS, call, connect, databaseFile, inNewProcess, programOf, scalar } = fixture;
+
+test('an exit waits for the Concurrent statements of all three kinds of worker', (t) => {
+    const DATABASE = databaseFile(t);
+    const connection = connect(t, { databaseName: DATABASE });
+    connection.exec('CREATE TABLE t (n INTEGER)');
+    const output = inNewProcess(
+        ({ driver }) => {
+            const connections = [1, 2, 3].map(() => driver.createConnection());
+            connections.forEach((each) => each.connect({ databaseName: process.env.DATABASE }));
+            // The write lock holds them up until the exit has begun.
+            const holder = driver.createConnection();
+            holder.connect({ databaseName: process.env.DATABASE, DLCHECKINTERVAL: 1 });
+            driver.__runCallbacks(); // puts the interval in force
+            holder.setAutoCommit(false);
+            holder.exec('DELETE FROM t');
+            process.prependListener('exit', () => holder.rollback());
+
+            connections.forEach((each) => each.exec('INSERT INTO t VALUES (sleep_ms(20))', console.log));
+            while (driver.getAsyncWaiting('') > 0);
+            process.exit(0);
+        },
+        { ...IGNORING_LEAKS, DATABASE, ZQB_NODEJS_THREADPOOL_SIZE: 1, ZQB_NODEJS_DYNAMIC_THREADS_ENABLED: 1 },
+    );
+    assert.equal(output, '');
+    assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 3);
+});
+
+test('the stop drops what has not started, ends the waits for it, and lets the process end', () => {
+    const output = inNewProcess(
+        ({ driver, scalar }, assert) => {
+            const pool = driver.createPool({}, { maxConnectedOrPooled: 1, maxWaitTimeoutIfPoolExhausted: 600_000 });
+            const connection = pool.getConnection();
+            connection.exec('CREATE TABLE t (b BLOB)');
+            const [executed, streamed] = [1, 2].map(() => connection.prepare('INSERT INTO t (b) VALUES (?)'));
+
+            pool.getConnection((error) => console.log(error.code)); // takes up the only worker
+            while (driver.getAsyncRunning('') === 0);
+            executed.exec([null], assert.fail);
+            streamed.sendParameterData(0, Buffer.from('x'), assert.fail);
+            driver.__stopAllWork();
+            driver.__stopAllWork();
+
+            connection.commit(assert.fail);
+            connection.prepare(5, assert.fail);
+            assert.throws(() => streamed.exec([{ sendParameterData: true }]), { sqlState: 'HY000' });
+            executed.drop();
+            assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 0);
+            assert.equal(driver.getThreadCount(), 2);
+        },
+        { ZQB_NODEJS_THREADPOOL_SIZE: 1, ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED: 0, NO_COLOR: 1 },
+    );
+    assert.equal(output, '-20035\n');
+});
+
+test('an exception that nobody catches ends the process from within the drain', () => {
+    const body = ({ driver }) => {
+        const connection = driver.createConnection();
+        connection.connect({});
+        connection.commit(() => connection.missing());
+        connection.exec('SELECT sleep_ms(50)', () => process.abort());
+    };
+    assert.throws(() => inNewProcess(body, IGNORING_LEAKS), { actual: 1, message: /missing is not a function/ });
+});
+
+test('the add-on stops by itself when its wrapper does not, with Concurrent calls in flight', () => {
+    fixture.withBareAddon((addon) => {
+        addon.__getPipe(); // nobody watches it, so nothing keeps the process alive
+        addon.__loadDqapi(process.env.LIBRARY);
+        const pool = addon.createPool({});
+        for (let count = 0; count < 10; ++count) {
+            const connection = pool.getConnection();
+            const statement = connection.prepare('SELECT sleep_ms(20)');
+            statement.execQueryInternal(undefined, undefined, () => {});
+            statement.drop(() => {});
+            connection.disconnect(() => {});
+        }
+    });
+});
+
+test('a second thread is refused, and cannot stop the work of the first', async (t) => {
+    const body = (addon, assert) => {
+        assert.equal(addon.Connection, undefined);
+        const names = `createConnection createClient createPool
+            __getPipe __runCallbacks __setRefFunctions __setAddFnsThatAddMethodsToObjects`;
+        for (const name of names.split(/\s+/)) {
+            assert.throws(addon[name], /only be used by the thread that loaded it first/);
+        }
+        assert.equal(addon.getOpenConnectionCount(), 1);
+        addon.__stopAllWork();
+    };
+    const connection = connect(t);
+    assert.deepEqual(await once(new Worker(programOf(body, fixture.ADDON), { eval: true }), 'exit'), [0]);
+    await call(connection, 'commit');
+});
+
+// In a Worker, `process.exit` acts as `terminate` from outside does, but at a moment of one's choice.
+for (const [ending, body] of Object.entries({
+    'by itself': async ({ call, driver }) => {
+        global.kept = driver.createConnection();
+        await call(global.kept, 'connect', {});
+        await call(await call(global.kept, 'prepare', 'SELECT 1'), 'execQuery');
+    },
+    'while a connection is made': ({ driver }) => {
+        driver.createConnection(Object.defineProperty({}, 'a', { enumerable: true, get: () => process.exit(0) }));
+    },
+    'with calls of the old mode in flight': ({ driver }, assert) => {
+        const pool = driver.createPool({ OLDTHREADPOOL: true });
+        const connection = pool.getConnection();
+        pool.getConnection(assert.fail);
+        connection.prepare('SELECT 1').execQuery(assert.fail);
+        connection.prepare('SELECT 1', assert.fail);
+        connection.exec('SELECT 1', assert.fail);
+        process.removeAllListeners('exit').exit(0);
+    },
+})) {
+    test(`a Worker that has loaded the add-on first can end ${ending}`, () => {
+        const main = `new (require('node:worker_threads').Worker)(process.env.PROGRAM, { eval: true })
+            .on('exit', (code) => (process.exitCode = code));`;
+        fixture.runNode(['-e', main], { PROGRAM: programOf(body) });
+    });
+}
