@@ -122,11 +122,7 @@ void Statement::_drop() {
     if (_is_dropped) {
         return;
     }
-    finishClosingResultSets();
-    {
-        std::lock_guard const lock(_state_mutex);
-        std::ranges::for_each(_result_sets, &ResultSet::_close);
-    }
+    closeResultSets();
     _is_dropped = true;
     if (dqapi_stmt* const stmt = _stmt.exchange(nullptr)) {
         g_api.vexel_free_stmt(stmt);
@@ -134,13 +130,11 @@ void Statement::_drop() {
 }
 
 void Statement::release(bool releaseSelf) {
-    std::vector<ResultSet*> resultSets;
+    releaseResultSets();
     {
         std::lock_guard const lock(_state_mutex);
-        resultSets.swap(_result_sets);
-        _saved_info.printLines = {};
+        _saved_info.printLines.clear();
     }
-    std::ranges::for_each(resultSets, &ResultSet::release);
     _saved_baton = {};
     _connection.reset();
     _params = ParameterList();
@@ -291,6 +285,21 @@ void Statement::finishClosingResultSets() {
     std::lock_guard const lock(_state_mutex);
     std::ranges::for_each(_closing_result_sets, &ResultSet::_close);
     _closing_result_sets.clear();
+}
+
+void Statement::closeResultSets() {
+    finishClosingResultSets();
+    std::lock_guard const lock(_state_mutex);
+    std::ranges::for_each(_result_sets, &ResultSet::_close);
+}
+
+void Statement::releaseResultSets() {
+    std::vector<ResultSet*> resultSets;
+    {
+        std::lock_guard const lock(_state_mutex);
+        resultSets.swap(_result_sets);
+    }
+    std::ranges::for_each(resultSets, &ResultSet::release);
 }
 
 // Descriptions and settings

@@ -144,6 +144,10 @@ private:
     bool hasOpenResultSet();
     void finishClosingResultSets();
 
+    /// Ends all result sets in two steps: the first under the connection's lock, the second on the JavaScript thread.
+    void closeResultSets();
+    void releaseResultSets();
+
     /// Takes the connection's new print lines; under its lock.
     void updateSavedInfo(Connection& connection);
 

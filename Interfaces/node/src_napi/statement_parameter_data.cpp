@@ -64,7 +64,8 @@ char const* findRangeFault(std::int64_t dataOffset, std::int64_t bufferOffset, s
     return nullptr;
 }
 
-/// Fetches a large object of which the execution has left only the length.
+/// Fetches a large object of which the execution has left only the length. A failure leaves `value` as it was, or the
+/// next call would take it for empty.
 bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, Parameter& value) {
     if (!parameterIsLob(type) || value.length <= value.bufferSize()) {
         return true;
@@ -72,9 +73,16 @@ bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, P
     std::size_t const size = type == NATIVE_LONG_BINARY    ? value.length
                              : type == NATIVE_LONG_VARCHAR ? value.length + 1
                                                            : value.length * 4 + 1;
-    std::int32_t const bytesRead = g_api.vexel_get_param_data(stmt, index, 0, value.allocate(size), size);
-    value.length = bytesRead < 0 ? 0 : bytesRead;
-    return bytesRead >= 0;
+    Parameter whole;
+    std::int32_t const bytesRead = g_api.vexel_get_param_data(stmt, index, 0, whole.allocate(size), size);
+    if (bytesRead < 0) {
+        return false;
+    }
+    whole.type = value.type;
+    whole.isNull = value.isNull;
+    whole.length = bytesRead;
+    value = std::move(whole);
+    return true;
 }
 
 }  // namespace
@@ -252,6 +260,9 @@ Napi::Value Statement::sendParameterData(Arguments info) {
 bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
     ConnectionLock const lock(_connection.get());
     dqapi_connection* const handle = _connection->handle();
+    // The reset ends the cursor, and frees the row that a `getValue` between its two steps points to.
+    closeResultSets();
+    releaseResultSets();
     _run.open(_param_infos.size());
     if (g_api.vexel_reset(_stmt) == 0) {
         getFailureMsg(handle, error);

@@ -111,6 +111,7 @@ testBothWays('getData copies a part of an output value', async (t, run) => {
     await assert.rejects(run(statement, 'getData', 1, 0, buffer, 0, 1), INJECTED);
     failNext(connection, 'vexel_get_param_data');
     await assert.rejects(run(statement, 'getParameterValue', 1), INJECTED);
+    assert.equal(await run(statement, 'getParameterValue', 1), '0123456789');
 });
 
 test('a value is not delivered once another execution has started', async (t) => {
@@ -184,6 +185,22 @@ testBothWays('a failed piece fails its run, and no other', async (t, run) => {
         [1, 'batch'],
         [2, 'good'],
     ]);
+});
+
+test('the first piece closes an open result set, whose row it takes away', async (t) => {
+    const observer = connect(t);
+    const statement = connect(t).prepare("SELECT printf('%.*c', 100000, ?) AS body");
+    const resultSet = statement.execQuery(['a']);
+    resultSet.next();
+    const before = callCount(observer, 'vexel_get_column');
+    const reading = call(resultSet, 'getValue', 0);
+    while (callCount(observer, 'vexel_get_column') === before) {
+        // The work step gets a pointer into the library's row, which the after step is going to read.
+    }
+    statement.sendParameterData(0, piece('b'));
+    await assert.rejects(reading, addonError(-20015, 'ResultSet is closed'));
+    resultSet.close();
+    assert.deepEqual(statement.exec([STREAMED]), [{ body: 'b'.repeat(100000) }]);
 });
 
 const MANY = Array.from({ length: 200 }, (_, index) => `${index},`);
