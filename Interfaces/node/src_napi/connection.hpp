@@ -222,6 +222,7 @@ private:
     std::atomic<bool> _is_disconnecting = false;
     std::atomic<bool> _is_cleaning = false;
     std::atomic<bool> _is_aborting = false;
+    std::atomic<std::uint64_t> _connect_number = 0;  ///< The place of the last `connect` in the `CallOrder`.
     std::int32_t _prepare_count = 0;
     std::uint64_t _last_prepare_ticket = 0;
     std::atomic<bool> _autocommit = true;

@@ -27,13 +27,14 @@ bool setQueryTimeout(dqapi_stmt* stmt, ExecuteOptions const& options) {
 
 }  // namespace
 
-/// `isValid`, with the reason why not.
+/// `isValid`, with the reason why not. A queued call that a synchronous disconnect and connect have overtaken was meant
+/// for another session, perhaps of another user, and finds no connection.
 bool Connection::checkValid(ErrorInfo& error) const {
     if (_is_cleaning) {
         getErrorMsg(AddonError::CleanInProgress, error);
     } else if (_is_aborting) {
         getErrorMsg(AddonError::AbortInProgress, error);
-    } else if (!isUsable()) {
+    } else if (!isUsable() || !CallOrder::isJobDue(_connect_number)) {
         getErrorMsg(AddonError::NotConnected, error);
     }
     return !error.failed();
@@ -228,6 +229,7 @@ Napi::Value Connection::abort(Napi::CallbackInfo const& info) {
 }
 
 void Connection::abortWork(ErrorInfo& error, NoBaton&) {
+    ScopedLock const lock(_handle_mutex);
     if (!_is_aborting) {
         getErrorMsg(AddonError::InvalidObject, error);
     } else if (_is_cleaning) {
@@ -263,16 +265,15 @@ Napi::Value Connection::cancel(Napi::CallbackInfo const& info) {
 }
 
 void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
+    ScopedLock const lock(_handle_mutex);
     if (checkValid(error)) {
         interrupt(error);
     }
 }
 
+/// Under `_handle_mutex`, which has been held since the connection was found usable.
 void Connection::interrupt(ErrorInfo& error) {
-    ScopedLock const lock(_handle_mutex);
-    if (_conn == nullptr) {
-        getErrorMsg(AddonError::NotConnected, error);
-    } else if (g_api.vexel_cancel(_conn) == 0) {
+    if (g_api.vexel_cancel(_conn) == 0) {
         getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
     }
 }

@@ -79,6 +79,7 @@ Napi::Value Connection::connect(Napi::CallbackInfo const& info) {
     }
 
     _is_connecting = true;
+    _connect_number = CallOrder::nextJobNumber();
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::connectWork, &Connection::connectAfter},
                    lane(), std::make_unique<ConnectBaton>(ConnectBaton{_autocommit}));
 }

@@ -284,6 +284,17 @@ test('a disconnect between the two steps of a prepare frees the handle', async (
     }
 });
 
+test('calls that were queued for one session do not run on the next', async (t) => {
+    const connection = connect(t, { threadPoolKey: 'gate', UID: 'alice' });
+    const openGate = closeGate(t);
+    const refusals = OPERATIONS.slice(0, 4).map((operation) =>
+        assert.rejects(call(connection, ...operation), NOT_CONNECTED),
+    );
+    connection.disconnect();
+    connection.connect({ threadPoolKey: 'gate', UID: 'bob' });
+    await Promise.all([openGate(), ...refusals, call(connection, 'commit')]);
+});
+
 test('Concurrent cancels, cleans and disconnects each get their answer', async (t) => {
     const connection = driver.createConnection();
     for (let round = 0; round < 100; ++round) {
