@@ -108,8 +108,8 @@ public:
     void addStatement(Statement* statement);
     void removeStatement(Statement* statement);
 
-    /// Makes a new object the connection over a session of `pool`, whose parameters are `text`. After an error the
-    /// session is still the caller's.
+    /// Makes a new object the connection over a session of `pool`, whose parameters are `text`. After an error, which
+    /// may be the constructor's, the session is still the caller's.
     void init(ConnectionPool& pool, std::string const& text, Credentials const& credentials, dqapi_connection* handle,
               ErrorInfo& error);
 
@@ -185,7 +185,7 @@ private:
     Napi::Value prepare(Napi::CallbackInfo const& info);
     void prepareWork(ErrorInfo& error, PrepareBaton& baton);
     Napi::Value prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi::Env env);
-    bool isUndelivered(std::uint64_t ticket);
+    bool takeUndelivered(std::uint64_t ticket);
     Napi::Value commit(Napi::CallbackInfo const& info);
     Napi::Value rollback(Napi::CallbackInfo const& info);
     Napi::Value endTransaction(Napi::CallbackInfo const& info, char const* function, Steps<Connection> steps);

@@ -154,13 +154,7 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
     if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
-    // The flags alone would miss a disconnect that a connect has followed.
-    if (_is_disconnecting || _is_disconnected || !isUndelivered(baton.ticket)) {
-        getErrorMsg(AddonError::ConnectionGone, "The connection has been disconnected and cannot be used further",
-                    error);
-        return {};
-    }
-
+    // This runs JavaScript, which may do anything to the connection, and so comes before the test of the handle.
     Napi::Object const object = Statement::NewInstance(env.Null());
     if (object.IsEmpty()) {
         getErrorMsg(AddonError::GeneralError, error);
@@ -169,19 +163,23 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
     Statement* const statement = Statement::Unwrap(object);
     if (statement->error().failed()) {
         error = statement->error();
+    } else if (!takeUndelivered(baton.ticket)) {
+        getErrorMsg(AddonError::ConnectionGone, "The connection has been disconnected and cannot be used further",
+                    error);
+    }
+    if (error.failed()) {
         statement->release(true);
         return {};
     }
     statement->init(*this, std::move(baton.prepared));
     addStatement(statement);
-    ScopedLock const lock(_statements_mutex);
-    _undelivered.erase(baton.ticket);
     return object;
 }
 
-bool Connection::isUndelivered(std::uint64_t ticket) {
+/// Makes a prepared handle the caller's. False when a disconnect or clean has freed it, or is about to.
+bool Connection::takeUndelivered(std::uint64_t ticket) {
     ScopedLock const lock(_statements_mutex);
-    return _undelivered.contains(ticket);
+    return !_is_disconnecting && !_is_cleaning && _undelivered.erase(ticket) != 0;
 }
 
 // commit and rollback

@@ -169,6 +169,11 @@ dqapi_connection* Connection::openSession(ErrorInfo& error) {
 
 void Connection::init(ConnectionPool& pool, std::string const& text, Credentials const& credentials,
                       dqapi_connection* handle, ErrorInfo& error) {
+    // The wrapper's JavaScript has had the object already, and may have connected it.
+    error = _error;
+    if (error.failed() || !checkCanConnect(error)) {
+        return;
+    }
     ConnectionLock const lock(this);
     _is_owned_by_pool = true;
     _credentials = credentials;

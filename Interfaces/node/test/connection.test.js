@@ -284,6 +284,14 @@ test('a disconnect between the two steps of a prepare frees the handle', async (
     }
 });
 
+testBothWays('a disconnect while the wrapper adds its methods to a statement ends the prepare', async (t, run) => {
+    const connection = connect(t);
+    const { prototype } = driver.Statement;
+    Object.defineProperty(prototype, 'exec', { set: () => connection.disconnect(), configurable: true });
+    t.after(() => delete prototype.exec);
+    await assert.rejects(run(connection, 'prepare', 'SELECT 1'), addonError(-20029));
+});
+
 test('calls that were queued for one session do not run on the next', async (t) => {
     const connection = connect(t, { threadPoolKey: 'gate', UID: 'alice' });
     const openGate = closeGate(t);
