@@ -1,10 +1,13 @@
 #include "Interfaces/node/src_napi/connect_parameters.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "Interfaces/node/src_napi/connection_string.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
+#include "Interfaces/node/src_napi/open_connections.hpp"
+#include "Interfaces/node/src_napi/utils.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -46,6 +49,30 @@ void interpretLists(ConnectParameters& parameters, ConnectionSettings& settings,
     }
 }
 
+/// Whether the C API would see only a part of some text, and so another user, file or set of properties.
+bool wouldBeCut(ConnectParameters const& parameters) {
+    if (!parameters._params_from_object) {
+        return goesOnAfterNul(parameters._conn_str);
+    }
+    return std::ranges::any_of(parameters._prop_keys, goesOnAfterNul) ||
+           std::ranges::any_of(parameters._prop_values, goesOnAfterNul);
+}
+
+bool connect(dqapi_connection* handle, ConnectParameters const& parameters) {
+    if (!parameters._params_from_object) {
+        return g_api.vexel_connect(handle, parameters._conn_str.c_str()) != 0;
+    }
+    auto const set = [handle](std::string const& key, std::string const& value) {
+        return g_api.vexel_set_connect_property(handle, key.c_str(), value.c_str()) != 0;
+    };
+    for (std::size_t index = 0; index < parameters._prop_keys.size(); ++index) {
+        if (!set(parameters._prop_keys[index], parameters._prop_values[index])) {
+            return false;
+        }
+    }
+    return set("CHARSET", "UTF-8") && g_api.vexel_connect2(handle) != 0;
+}
+
 }  // namespace
 
 bool ConnectParameters::read(Napi::Value const& parameters) {
@@ -64,16 +91,27 @@ SessionIdentity ConnectParameters::getConnectionProperties(ConnectionSettings& s
     return {identity.poolKey.text(), identity.variables.text()};
 }
 
-bool ConnectParameters::openSession(dqapi_connection* handle) const {
-    if (!_params_from_object) {
-        return g_api.vexel_connect(handle, _conn_str.c_str()) != 0;
+dqapi_connection* ConnectParameters::openSession(ErrorInfo& error,
+                                                 std::function<void(dqapi_connection*)> const& prepare) const {
+    if (wouldBeCut(*this)) {
+        getErrorMsgInvalidConnectionString(error);
+        return nullptr;
     }
-    for (std::size_t index = 0; index < _prop_keys.size(); ++index) {
-        if (g_api.vexel_set_connect_property(handle, _prop_keys[index].c_str(), _prop_values[index].c_str()) == 0) {
-            return false;
-        }
+    dqapi_connection* const handle = g_api.vexel_new_connection();
+    if (handle == nullptr) {
+        getErrorMsg(AddonError::AllocationFailed, error);
+        return nullptr;
     }
-    return g_api.vexel_set_connect_property(handle, "CHARSET", "UTF-8") != 0 && g_api.vexel_connect2(handle) != 0;
+    if (prepare) {
+        prepare(handle);
+    }
+    if (!connect(handle, *this)) {
+        getFailureMsg(handle, error);
+        g_api.vexel_free_connection(handle);
+        return nullptr;
+    }
+    OpenConnections::increment();
+    return handle;
 }
 
 bool getConnectionString(Napi::Object const& options, std::string& text, std::vector<std::string>& keys,

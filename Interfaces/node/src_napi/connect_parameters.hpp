@@ -3,6 +3,7 @@
 
 #include <napi.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -26,9 +27,9 @@ struct ConnectParameters {
     /// a text is malformed, and with an error at a key that is too long.
     SessionIdentity getConnectionProperties(ConnectionSettings& settings, ErrorInfo& error);
 
-    /// Opens the session of a new handle: with the text, or with an object's properties one by one and then the
-    /// character set. False when a call of the C API has failed.
-    bool openSession(dqapi_connection* handle) const;
+    /// A new session, counted as open, or null with an error. The C API gets the text, or an object's properties one
+    /// by one and then the character set. `prepare`, if there is one, has the new handle before that.
+    dqapi_connection* openSession(ErrorInfo& error, std::function<void(dqapi_connection*)> const& prepare = {}) const;
 
     std::string _conn_str;
     bool _params_from_object = false;

@@ -9,6 +9,7 @@
 #include "Interfaces/node/src_napi/js_parameters.hpp"
 #include "Interfaces/node/src_napi/js_result.hpp"
 #include "Interfaces/node/src_napi/statement.hpp"
+#include "Interfaces/node/src_napi/utils.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -19,6 +20,19 @@ struct FreeStatement {
 
 /// Freeing it clears the session's error, which must have been read by then.
 using OwnedStatement = std::unique_ptr<dqapi_stmt, FreeStatement>;
+
+/// Null with an error. SQL is never cut at a NUL: what is left could be valid, such as a DELETE without its WHERE.
+OwnedStatement prepareStatement(dqapi_connection* handle, std::string const& sql, ErrorInfo& error) {
+    if (goesOnAfterNul(sql)) {
+        getErrorMsg(AddonError::InvalidArguments, "The SQL text contains a NUL character.", error);
+        return nullptr;
+    }
+    OwnedStatement stmt(g_api.vexel_prepare(handle, sql.c_str()));
+    if (stmt == nullptr) {
+        getFailureMsg(handle, error);
+    }
+    return stmt;
+}
 
 bool setQueryTimeout(dqapi_stmt* stmt, ExecuteOptions const& options) {
     return options.queryTimeout == ExecuteOptions::kNoQueryTimeout ||
@@ -86,12 +100,8 @@ void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
     if (!checkValid(error) || !doPendingWork(error)) {
         return;
     }
-    OwnedStatement const stmt(g_api.vexel_prepare(_conn, baton.sql.c_str()));
-    if (stmt == nullptr) {
-        getFailureMsg(_conn, error);
-        return;
-    }
-    if (!baton.parameters.bind(_conn, stmt.get(), nullptr, error)) {
+    OwnedStatement const stmt = prepareStatement(_conn, baton.sql, error);
+    if (stmt == nullptr || !baton.parameters.bind(_conn, stmt.get(), nullptr, error)) {
         return;
     }
     if (!setQueryTimeout(stmt.get(), baton.options) || g_api.vexel_execute(stmt.get()) == 0) {
@@ -136,9 +146,12 @@ void Connection::prepareWork(ErrorInfo& error, PrepareBaton& baton) {
     if (!checkValid(error) || !doPendingWork(error)) {
         return;
     }
-    OwnedStatement stmt(g_api.vexel_prepare(_conn, baton.prepared.sql.c_str()));
+    OwnedStatement stmt = prepareStatement(_conn, baton.prepared.sql, error);
+    if (stmt == nullptr) {
+        return;
+    }
     baton.prepared.stmt = stmt.get();
-    if (stmt == nullptr || !baton.prepared.describe()) {
+    if (!baton.prepared.describe()) {
         getFailureMsg(_conn, error);
         return;
     }

@@ -347,18 +347,7 @@ dqapi_connection* ConnectionPool::createBrandNewConnection(ErrorInfo& error) con
         getErrorMsg(AddonError::CannotInitializeApi, error);
         return nullptr;
     }
-    dqapi_connection* const handle = g_api.vexel_new_connection();
-    if (handle == nullptr) {
-        getErrorMsg(AddonError::AllocationFailed, error);
-        return nullptr;
-    }
-    if (!_session_parameters.openSession(handle)) {
-        getFailureMsg(handle, error);
-        g_api.vexel_free_connection(handle);
-        return nullptr;
-    }
-    OpenConnections::increment();
-    return handle;
+    return _session_parameters.openSession(error);
 }
 
 // Taking back

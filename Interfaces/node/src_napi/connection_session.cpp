@@ -142,28 +142,21 @@ dqapi_connection* Connection::takeParkedSession() {
 
 /// A further session, counted as open, or null with an error.
 dqapi_connection* Connection::openSession(ErrorInfo& error) {
-    dqapi_connection* const handle =
-        _from_native_handle ? g_api.vexel_make_connection(_native_handle) : g_api.vexel_new_connection();
-    if (handle == nullptr) {
-        if (_from_native_handle) {
+    if (_from_native_handle) {
+        dqapi_connection* const handle = g_api.vexel_make_connection(_native_handle);
+        if (handle == nullptr) {
             getFailureMsg(nullptr, error);
         } else {
-            getErrorMsg(AddonError::AllocationFailed, error);
+            OpenConnections::increment();
         }
-        return nullptr;
+        return handle;
     }
-    if (!_from_native_handle) {
-        registerCallbacks(handle);  // for the warnings of the logon
-        g_api.vexel_set_connect_property(handle, "DATATRUNCATIONERROR",
+    dqapi_connection* const handle = _parameters.openSession(error, [this](dqapi_connection* unconnected) {
+        registerCallbacks(unconnected);  // for the warnings of the logon
+        g_api.vexel_set_connect_property(unconnected, "DATATRUNCATIONERROR",
                                          _settings._data_truncation_error ? "TRUE" : "FALSE");
-        if (!_parameters.openSession(handle)) {
-            getFailureMsg(handle, error);
-            g_api.vexel_free_connection(handle);
-            return nullptr;
-        }
-        _connect_time = TimePoint::clock::now();
-    }
-    OpenConnections::increment();
+    });
+    _connect_time = TimePoint::clock::now();
     return handle;
 }
 

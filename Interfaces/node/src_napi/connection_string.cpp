@@ -105,9 +105,13 @@ bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& er
     return true;
 }
 
+void getErrorMsgInvalidConnectionString(ErrorInfo& error) {
+    getErrorMsg(AddonError::InvalidConnectionString, "Invalid connection string.", error);
+}
+
 bool checkKeyLength(std::string_view key, ErrorInfo& error) {
     if (key.size() > kLongestConnectionKey) {
-        getErrorMsg(AddonError::InvalidConnectionString, "Invalid connection string.", error);
+        getErrorMsgInvalidConnectionString(error);
         return false;
     }
     return true;

@@ -29,6 +29,9 @@ struct Attribute {
 /// only a key that is too long is also an error.
 bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& error);
 
+/// The error for connect parameters that can't be handed on. It doesn't quote them: they hold passwords.
+void getErrorMsgInvalidConnectionString(ErrorInfo& error);
+
 /// Whether a key of this length is allowed; if not, `error` says so.
 bool checkKeyLength(std::string_view key, ErrorInfo& error);
 

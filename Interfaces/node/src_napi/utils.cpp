@@ -20,6 +20,10 @@ bool startWith(std::string_view text, std::string_view prefix, bool caseSensitiv
     return compareString(text.substr(0, prefix.size()), prefix, caseSensitive);
 }
 
+bool goesOnAfterNul(std::string_view text) {
+    return text.find_first_not_of('\0', text.find('\0')) != std::string_view::npos;
+}
+
 bool getLine(std::string& text, std::string& line, char delimiter) {
     if (text.empty()) {
         return false;

@@ -123,6 +123,14 @@ testBothWays('executes statements and queries, and frees each whatever happens',
     await assert.rejects(run(connection, 'prepare', 'SELEKT'), { sqlState: '42000' });
 });
 
+testBothWays('refuses SQL that the library would see only a part of', async (t, run) => {
+    const connection = connect(t);
+    for (const method of ['exec', 'prepare']) {
+        await assert.rejects(run(connection, method, 'SELECT 1 \0 WHERE 0'), addonError(-20002, /NUL/));
+        await run(connection, method, 'SELECT 1\0');
+    }
+});
+
 test('a query time-out may be a text, in any letter case of its name', async (t) => {
     const running = call(connect(t), 'exec', 'SELECT sleep_ms(600000)', null, { QUERYTIMEOUT: '1' });
     await assert.rejects(running, { sqlState: 'HYT00' });

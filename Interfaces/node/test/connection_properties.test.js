@@ -38,6 +38,15 @@ test('a key that is too long is thrown, callback or not, by every later connect'
     }
 });
 
+testBothWays('refuses parameters that the library would see only a part of', async (t, run) => {
+    t.after(() => driver.__resetPoolTypeFlag());
+    const refusal = addonError(-20040, 'Invalid connection string.');
+    for (const parameters of ['UID=u\0;ENCRYPT=true', { UID: 'admin\0x' }, { 'UID\0x': 'admin' }]) {
+        await assert.rejects(run(driver.createConnection(), 'connect', parameters), refusal);
+        await assert.rejects(run(driver.createPool(parameters), 'getConnection'), refusal);
+    }
+});
+
 test('what a getter throws reaches the caller', (t) => {
     const hostile = {
         get host() {
