@@ -73,4 +73,29 @@ CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* fun
     return checked;
 }
 
+bool GetDataRange::read(Napi::CallbackInfo const& info, int callbackIndex, std::int32_t leastLength) {
+    auto const refuse = [&](char const* text) {
+        throwError(info, AddonError::InvalidArguments, text, callbackIndex);
+        return false;
+    };
+    dataOffset = info[1].As<Napi::Number>().Int32Value();
+    std::span<char> const buffer = bytesOfBuffer(info[2]);
+    std::int64_t const bufferOffset = info[3].As<Napi::Number>().Int32Value();
+    std::int64_t const length = info[4].As<Napi::Number>().Int32Value();
+    if (dataOffset < 0) {
+        return refuse("Invalid dataOffset.");
+    }
+    if (bufferOffset < 0) {
+        return refuse("Invalid bufferOffset.");
+    }
+    if (length < leastLength) {
+        return refuse("Invalid length.");
+    }
+    if (std::ssize(buffer) < bufferOffset + length) {
+        return refuse("getData buffer is not large enough to copy length bytes to bufferOffset.");
+    }
+    destination = buffer.subspan(bufferOffset, length);
+    return true;
+}
+
 }  // namespace orvik_talvo_client_2_28_20

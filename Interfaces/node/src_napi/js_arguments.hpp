@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <string>
 
 #include "Interfaces/node/src_napi/js_error.hpp"
@@ -65,5 +66,14 @@ enum class Callback { Possible, Never };
 /// way to the callback.
 CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* function,
                                  std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
+
+/// Which bytes of a value a `getData(index, dataOffset, buffer, bufferOffset, length)` wants, and where.
+struct GetDataRange {
+    std::int32_t dataOffset = 0;
+    std::span<char> destination;
+
+    /// Reads arguments that have passed `checkParameters`. On false the error has been reported as there.
+    bool read(Napi::CallbackInfo const& info, int callbackIndex, std::int32_t leastLength);
+};
 
 }  // namespace orvik_talvo_client_2_28_20

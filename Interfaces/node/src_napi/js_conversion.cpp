@@ -85,4 +85,11 @@ int getString(Napi::Value const& value, std::string& result) {
     return taken;
 }
 
+std::span<char> bytesOfBuffer(Napi::Value const& buffer) {
+    void* data = nullptr;
+    std::size_t size = 0;
+    napi_get_buffer_info(buffer.Env(), buffer, &data, &size);
+    return {static_cast<char*>(data), size};
+}
+
 }  // namespace orvik_talvo_client_2_28_20

@@ -5,6 +5,7 @@
 #include <napi.h>
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 #include "Interfaces/node/src_napi/js_error.hpp"
@@ -28,6 +29,9 @@ bool convertToBool(Napi::Value const& value, bool& result);
 
 /// A string, or the strings of an array joined by line ends. Returns how many were taken.
 int getString(Napi::Value const& value, std::string& result);
+
+/// The memory of a `Buffer` or of any other view: whatever its elements are, it counts in bytes.
+std::span<char> bytesOfBuffer(Napi::Value const& buffer);
 
 /// Calls `visit(name, value)` for each property that a for-in loop would list, in that order. Returns false, with the
 /// exception pending, when a getter or a proxy threw.

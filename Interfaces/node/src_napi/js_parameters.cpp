@@ -94,10 +94,10 @@ void storeText(Parameter& parameter, Napi::Value const& value, JSType type) {
 }
 
 void storeBytes(Parameter& parameter, Napi::Value const& buffer) {
-    void* data = nullptr;
-    napi_get_buffer_info(buffer.Env(), buffer, &data, &parameter.length);
+    std::span<char> const bytes = bytesOfBuffer(buffer);
     parameter.type = A_BINARY;
-    std::copy_n(static_cast<char const*>(data), parameter.length, parameter.allocate(parameter.length));
+    parameter.length = bytes.size();
+    std::ranges::copy(bytes, parameter.allocate(bytes.size()));
 }
 
 bool storeBigInt(Parameter& parameter, Napi::Value const& bigInt) {

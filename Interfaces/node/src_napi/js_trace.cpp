@@ -3,6 +3,7 @@
 #include <string>
 
 #include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -22,11 +23,7 @@ std::string describe(Napi::Value const& value) {
     case JS_NUMBER: return std::to_string(value.As<Napi::Number>().Int64Value());
     case JS_FUNCTION: return "<function>";
     case JS_ARRAY: return "array[" + std::to_string(value.As<Napi::Array>().Length()) + "]";
-    case JS_BUFFER: {
-        std::size_t length = 0;
-        napi_get_buffer_info(value.Env(), value, nullptr, &length);
-        return "buffer[" + std::to_string(length) + "]";
-    }
+    case JS_BUFFER: return "buffer[" + std::to_string(bytesOfBuffer(value).size()) + "]";
     case JS_OBJECT: return "<object>";
     case JS_SYMBOL: return "<symbol>";
     default: return "<unknown>";

@@ -48,24 +48,6 @@ bool readAsArrayOption(Napi::CallbackInfo const& info, bool& asArray) {
     });
 }
 
-/// What is wrong with the numbers of a `getData`, or null.
-char const* findGetDataFault(std::int32_t dataOffset, std::size_t bufferSize, std::int32_t bufferOffset,
-                             std::int32_t length) {
-    if (dataOffset < 0) {
-        return "Invalid dataOffset.";
-    }
-    if (bufferOffset < 0) {
-        return "Invalid bufferOffset.";
-    }
-    if (length < 1) {
-        return "Invalid length.";
-    }
-    if (std::cmp_less(bufferSize, std::int64_t{bufferOffset} + length)) {
-        return "getData buffer is not large enough to copy length bytes to bufferOffset.";
-    }
-    return nullptr;
-}
-
 }  // namespace
 
 /// The check of an after step that reads the row. It always needs the columns that its call saw.
@@ -287,11 +269,8 @@ Napi::Value ResultSet::setAsArrayDefault(Arguments info) {
 
 // A piece of a value
 
-struct ResultSet::GetDataBaton : Call {
+struct ResultSet::GetDataBaton : Call, GetDataRange {
     std::int32_t column = 0;
-    std::int32_t dataOffset = 0;
-    std::int32_t length = 0;
-    char* destination = nullptr;
     Napi::ObjectReference buffer;  ///< Keeps the destination alive for a queued call.
     std::int32_t result = 0;
 };
@@ -306,26 +285,13 @@ Napi::Value ResultSet::getData(Arguments info) {
     int const callbackIndex = arguments.isPresent(kCallbackPosition) ? kCallbackPosition : kNoCallback;
     GetDataBaton baton;
     if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast) ||
-        !checkColumnIndex(info, callbackIndex, baton.column)) {
-        return env.Undefined();
-    }
-
-    // Whatever its elements are, a view counts in bytes here.
-    void* bytes = nullptr;
-    std::size_t size = 0;
-    napi_get_buffer_info(env, info[2], &bytes, &size);
-    std::int32_t const bufferOffset = info[3].As<Napi::Number>().Int32Value();
-    baton.dataOffset = info[1].As<Napi::Number>().Int32Value();
-    baton.length = info[4].As<Napi::Number>().Int32Value();
-    if (char const* const fault = findGetDataFault(baton.dataOffset, size, bufferOffset, baton.length)) {
-        throwError(info, AddonError::InvalidArguments, fault, callbackIndex);
+        !checkColumnIndex(info, callbackIndex, baton.column) || !baton.read(info, callbackIndex, /*leastLength=*/1)) {
         return env.Undefined();
     }
     baton.fromMemory = _using_bind_col;
     if (baton.fromMemory && !checkBoundColRowValid(info, callbackIndex)) {
         return env.Undefined();
     }
-    baton.destination = static_cast<char*>(bytes) + bufferOffset;
     if (callbackIndex >= 0) {
         baton.buffer = Napi::Persistent(info[2].As<Napi::Object>());
     }
@@ -342,7 +308,8 @@ void ResultSet::getDataWork(ErrorInfo& error, GetDataBaton& baton) {
     if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) || !baton.connection->doPendingWork(error)) {
         return;
     }
-    baton.result = g_api.vexel_get_data(_stmt, baton.column, baton.dataOffset, baton.destination, baton.length);
+    baton.result =
+        g_api.vexel_get_data(_stmt, baton.column, baton.dataOffset, baton.destination.data(), baton.destination.size());
     if (baton.result < 0) {
         getFailureMsg(baton.connection->handle(), error);
     }
@@ -368,8 +335,8 @@ std::int32_t ResultSet::getDataAfterBoundCol(GetDataBaton const& baton, ErrorInf
     if (*value->is_null != 0 || *value->length < offset) {
         return 0;
     }
-    std::size_t const count = std::min<std::size_t>(*value->length - offset, baton.length);
-    std::memcpy(baton.destination, value->buffer + offset, count);
+    std::size_t const count = std::min(*value->length - offset, baton.destination.size());
+    std::memcpy(baton.destination.data(), value->buffer + offset, count);
     return static_cast<std::int32_t>(count);
 }
 

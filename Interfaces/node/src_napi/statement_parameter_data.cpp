@@ -5,6 +5,7 @@
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
+#include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/js_value.hpp"
 #include "Interfaces/node/src_napi/statement.hpp"
 
@@ -17,10 +18,8 @@ struct Statement::GetParameterValueBaton : Call {
     Parameter value;  ///< A copy, since the after step doesn't hold the lock that guards the original.
 };
 
-struct Statement::GetParamDataBaton : Call {
+struct Statement::GetParamDataBaton : Call, GetDataRange {
     std::int32_t index = 0;
-    std::int32_t dataOffset = 0;
-    std::span<char> destination;
     Napi::ObjectReference buffer;  ///< Keeps `destination` alive.
     std::int32_t bytesRead = 0;
 };
@@ -34,35 +33,6 @@ struct Statement::SendParameterDataBaton : Call {
 };
 
 namespace {
-
-std::int32_t int32Of(Napi::Value const& number) {
-    return number.As<Napi::Number>().Int32Value();
-}
-
-std::span<char> bytesOf(Napi::Value const& buffer) {
-    void* data = nullptr;
-    std::size_t size = 0;
-    napi_get_buffer_info(buffer.Env(), buffer, &data, &size);
-    return {static_cast<char*>(data), size};
-}
-
-/// What is wrong with the numbers of a `getData`, or null.
-char const* findRangeFault(std::int64_t dataOffset, std::int64_t bufferOffset, std::int64_t length,
-                           std::int64_t bufferSize) {
-    if (dataOffset < 0) {
-        return "Invalid dataOffset.";
-    }
-    if (bufferOffset < 0) {
-        return "Invalid bufferOffset.";
-    }
-    if (length < 0) {
-        return "Invalid length.";
-    }
-    if (bufferSize < bufferOffset + length) {
-        return "getData buffer is not large enough to copy length bytes to bufferOffset.";
-    }
-    return nullptr;
-}
 
 /// Fetches a large object of which the execution has left only the length. A failure leaves `value` as it was, or the
 /// next call would take it for empty.
@@ -89,7 +59,7 @@ bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, P
 
 /// The first argument has passed as a number.
 bool Statement::checkParameterIndex(Arguments info, std::int32_t& index, int callbackIndex, IndexOf target) {
-    index = int32Of(info[0]);
+    index = info[0].As<Napi::Number>().Int32Value();
     bool const isDescribed = index >= 0 && index < std::ssize(_param_infos);
     bool const hasValue = index >= 0 && std::cmp_less(index, _param_count.load());
     if (_stmt != nullptr && (hasValue || (isDescribed && target == IndexOf::Description))) {
@@ -188,18 +158,10 @@ Napi::Value Statement::getData(Arguments info) {
                         {JS_NUMBER, JS_NUMBER, JS_BUFFER, JS_NUMBER, JS_NUMBER, optionalArgument(JS_FUNCTION)});
     auto baton = std::make_unique<GetParamDataBaton>();
     if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Value) ||
-        !checkStatement(info, arguments.callbackIndex, WhileExecuting::Allowed)) {
+        !checkStatement(info, arguments.callbackIndex, WhileExecuting::Allowed) ||
+        !baton->read(info, arguments.callbackIndex, /*leastLength=*/0)) {
         return {};
     }
-    baton->dataOffset = int32Of(info[1]);
-    std::span<char> const buffer = bytesOf(info[2]);
-    std::int32_t const bufferOffset = int32Of(info[3]);
-    std::int32_t const length = int32Of(info[4]);
-    if (char const* const fault = findRangeFault(baton->dataOffset, bufferOffset, length, std::ssize(buffer))) {
-        throwError(info, AddonError::InvalidArguments, fault, arguments.callbackIndex);
-        return {};
-    }
-    baton->destination = buffer.subspan(bufferOffset, length);
     baton->buffer = Napi::Persistent(info[2].As<Napi::Object>());
     return startOperation(info, arguments.callbackIndex, Steps{&Statement::getDataWork, &Statement::getDataAfter},
                           _connection->lane(), std::move(baton));
@@ -246,7 +208,7 @@ Napi::Value Statement::sendParameterData(Arguments info) {
         return {};
     }
     if (info[1].IsBuffer()) {
-        baton->data = bytesOf(info[1]);
+        baton->data = bytesOfBuffer(info[1]);
         baton->buffer = Napi::Persistent(info[1].As<Napi::Object>());
     }
     baton->queryOrBatchGeneration = _query_or_batch_generation;

@@ -32,15 +32,6 @@ function readIds(resultSet) {
     return ids;
 }
 
-/** Keeps the queued calls of connections with the thread-pool key "held" from starting until the result is called. */
-function holdQueue(t) {
-    driver.setThreadPoolLimit(1, 'held');
-    const blocker = connect(t, { threadPoolKey: 'held' });
-    let isOver = false;
-    blocker.exec('SELECT sleep_ms(600000)', () => (isOver = true));
-    return () => fixture.until(() => isOver || blocker.cancel());
-}
-
 test('a statement describes itself before it has run', (t) => {
     const connection = withTable(t);
     const statement = connection.prepare('SELECT id, name AS n FROM t WHERE name = :name AND id > ?');
@@ -126,9 +117,9 @@ test('execQuery meets neither the buffers nor the row-set size of an earlier exe
 });
 
 test('a queued close does no harm to the execution or drop that overtakes it', async (t) => {
-    const connection = withTable(t, { threadPoolKey: 'held' });
+    const connection = withTable(t, { threadPoolKey: 'gate' });
     const [executed, dropped] = [1, 2].map(() => connection.prepare('SELECT id FROM t'));
-    const release = holdQueue(t);
+    const release = fixture.closeGate(t);
     const closes = [executed, dropped].map((statement) => call(statement.execQuery(), 'close'));
     const second = executed.execQuery();
     assert.equal(second.next(), true);
@@ -262,9 +253,9 @@ test('a drop waits for the running execution, or is refused if the connection sa
 
 test('calls that a disconnect overtakes fail, and the handle is freed all the same', async (t) => {
     const observer = connect(t);
-    const connection = connect(t, { threadPoolKey: 'held' });
+    const connection = connect(t, { threadPoolKey: 'gate' });
     const [executed, dropped] = [1, 2].map(() => connection.prepare('SELECT 1'));
-    const release = holdQueue(t);
+    const release = fixture.closeGate(t);
     const calls = [call(executed, 'exec'), call(dropped, 'drop')].map((c) => assert.rejects(c, addonError(-20006)));
     const before = callCount(observer, 'vexel_free_stmt');
     connection.disconnect();
