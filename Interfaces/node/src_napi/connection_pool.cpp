@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -59,6 +58,20 @@ public:
 private:
     bool m_occupied = false;
 };
+
+/// What the program's function throws is an uncaught exception, as with every other callback; the host would drop it.
+void callWaitCallback(Napi::Env env, Napi::Function callback, std::nullptr_t*, void*) {
+    if (env == nullptr) {  // the environment is ending
+        return;
+    }
+    napi_call_function(env, env.Undefined(), callback, 0, nullptr, nullptr);
+    if (napi_value exception = nullptr; env.IsExceptionPending()) {
+        napi_get_and_clear_last_exception(env, &exception);
+        napi_fatal_exception(env, exception);
+    }
+}
+
+using WaitCallback = Napi::TypedThreadSafeFunction<std::nullptr_t, void, callWaitCallback>;
 
 /// Says what is wrong with an argument that is no string or object, or returns true.
 bool checkTextOrObject(Napi::Value const& value, int index, char const* function, ErrorInfo& error) {
@@ -122,7 +135,7 @@ struct ConnectionPool::Request {
 
     dqapi_connection* handle = nullptr;
     bool isReserved = false;  ///< It counts in `_pending_count`.
-    Napi::ThreadSafeFunction onWait;
+    WaitCallback onWait;
 };
 
 void ConnectionPool::Init(Napi::Env env, Napi::Object exports) {
@@ -233,8 +246,7 @@ Napi::Value ConnectionPool::getConnection(Napi::CallbackInfo const& info) {
     }
     auto request = std::make_unique<Request>();
     if (arguments.hasCallback() && info[1].IsFunction()) {
-        request->onWait =
-            Napi::ThreadSafeFunction::New(info.Env(), info[1].As<Napi::Function>(), "OnWaitCallback", 0, 1);
+        request->onWait = WaitCallback::New(info.Env(), info[1].As<Napi::Function>(), "OnWaitCallback", 0, 1);
         request->onWait.Unref(info.Env());  // the request itself keeps the process alive, unless all work is stopped
     }
     return runCall(info, arguments.callbackIndex, *this,

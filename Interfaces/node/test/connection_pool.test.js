@@ -255,6 +255,21 @@ test('a pool lives as long as a connection is out, and then closes its sessions'
     await until(() => driver.getOpenConnectionCount() === 0, { collect: true });
 });
 
+test('what a wait callback throws is an uncaught exception, and the request goes on', () => {
+    const printed = inNewProcess(({ driver }) => {
+        const pool = driver.createPool({}, { maxConnectedOrPooled: 1, maxWaitTimeoutIfPoolExhausted: 60_000 });
+        const connection = pool.getConnection();
+        process.once('uncaughtException', () => connection.disconnect());
+        pool.getConnection(
+            (error, next) => console.log(error ?? next.state()),
+            () => {
+                throw new RangeError('mine');
+            },
+        );
+    });
+    assert.equal(printed, 'connected\n');
+});
+
 test('a waiting request does not hold up the end of the process', () => {
     inNewProcess(({ driver }) => {
         const pool = driver.createPool({}, { maxConnectedOrPooled: 1, maxWaitTimeoutIfPoolExhausted: 2 ** 31 - 1 });
