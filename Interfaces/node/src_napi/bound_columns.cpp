@@ -38,8 +38,8 @@ bool DataValueCollection::append(dqapi_data_type type, std::size_t bufferSize, s
     }
     // The buffer is left untouched: of a wide column with short values, most pages are never needed.
     Arrays arrays{std::unique_ptr<char[]>(new (std::nothrow) char[rows * bufferSize]),
-                  std::unique_ptr<std::size_t[]>(new (std::nothrow) std::size_t[rows]()),
-                  std::unique_ptr<dqapi_bool[]>(new (std::nothrow) dqapi_bool[rows]())};
+                  ZeroedCells<std::size_t>(static_cast<std::size_t*>(std::calloc(rows, sizeof(std::size_t)))),
+                  ZeroedCells<dqapi_bool>(static_cast<dqapi_bool*>(std::calloc(rows, sizeof(dqapi_bool))))};
     if (!arrays.buffer || !arrays.lengths || !arrays.nulls) {
         return false;
     }

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
@@ -24,10 +25,18 @@ public:
     auto end() const { return m_values.end(); }
 
 private:
+    struct Free {
+        void operator()(void* cells) const { std::free(cells); }
+    };
+
+    /// From `calloc`, which touches no page of a large array: a huge row set costs only the rows that are fetched.
+    template <class Cell>
+    using ZeroedCells = std::unique_ptr<Cell[], Free>;
+
     struct Arrays {
         std::unique_ptr<char[]> buffer;
-        std::unique_ptr<std::size_t[]> lengths;
-        std::unique_ptr<dqapi_bool[]> nulls;
+        ZeroedCells<std::size_t> lengths;
+        ZeroedCells<dqapi_bool> nulls;
     };
 
     std::vector<dqapi_data_value> m_values;
