@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "Interfaces/node/src_napi/connection_settings.hpp"
+
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
@@ -106,6 +108,30 @@ TEST(ConnectionString, TakesOutTheCredentials) {
         EXPECT_EQ(removeUidPwdFromConnString(row.text, uid, pwd), row.rest);
         EXPECT_EQ(uid, row.uid) << row.text;
         EXPECT_EQ(pwd, row.pwd) << row.text;
+    }
+}
+
+TEST(ConnectionSettings, ReadsNumbersByTheirPrefixAndClampsTheLimits) {
+    using Settings = ConnectionSettings;
+    struct Case {
+        std::string key, value;
+        std::int32_t Settings::*field;
+        std::int32_t expected;
+    };
+    for (Case row : {
+             Case{"maxpoolsize", " +12abc", &Settings::_max_pool_size, 12},
+             Case{"resultSetRowSetSize", "many", &Settings::_result_set_row_set_size, 0},
+             Case{"resultSetRowSetLimitKB", "20000", &Settings::_result_set_row_set_limit, 16777216},
+             Case{"resultSetRowSetLimitKB", "-5", &Settings::_result_set_row_set_limit, 0},
+             Case{"resultSetArrayLimitMB", "2047", &Settings::_result_set_array_limit, 2146435072},
+             Case{"resultSetArrayLimitMB", "2048", &Settings::_result_set_array_limit, 2147483647},
+             Case{"ISOLATIONLEVEL", "read uncommitted", &Settings::_isolation_level, 0},
+             Case{"ISOLATIONLEVEL", "Repeatable Read", &Settings::_isolation_level, 2},
+             Case{"ISOLATIONLEVEL", "serializable", &Settings::_isolation_level, 3},
+         }) {
+        Settings settings;
+        EXPECT_FALSE(settings.checkProperty(row.key, row.value)) << row.key;
+        EXPECT_EQ(settings.*row.field, row.expected) << row.key << '=' << row.value;
     }
 }
 
