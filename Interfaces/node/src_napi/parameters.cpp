@@ -69,7 +69,9 @@ Parameter Parameter::copy() const {
     twin.isNull = isNull;
     twin.length = length;
     if (m_hasBuffer) {
-        std::copy_n(buffer(), std::min(length, m_bufferSize), twin.allocate(m_bufferSize));
+        // Most of an output buffer is unused, but the library need not give the length of a number.
+        std::size_t const used = std::min(std::max(length, sizeof(double)), m_bufferSize);
+        std::copy_n(buffer(), used, twin.allocate(m_bufferSize));
     }
     return twin;
 }

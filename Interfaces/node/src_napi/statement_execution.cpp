@@ -6,9 +6,9 @@
 #include <new>
 #include <utility>
 
-#include "Interfaces/node/src_napi/batch_parameters.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/execute_baton.hpp"
+#include "Interfaces/node/src_napi/js_batch_rows.hpp"
 #include "Interfaces/node/src_napi/js_parameters.hpp"
 #include "Interfaces/node/src_napi/js_result.hpp"
 #include "Interfaces/node/src_napi/resultset.hpp"
