@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
@@ -47,19 +48,8 @@ Error::List copyList(const Error::List& list, zemtc::allocator& allocator) {
     return list ? zemtc::make_smart<ErrorCollection>(allocator, *list, allocator) : makeList(allocator);
 }
 
-/// Restores the order after records were added from `firstChanged` on. Before that, failures precede warnings already,
-/// so only the warnings there are looked at, and only when a failure has to pass them.
-void moveFailuresToFront(ErrorCollection& records, ErrorDetails* firstChanged) noexcept {
-    const auto isFailure = [](const ErrorDetails& record) { return !record.isWarning(); };
-    if (std::none_of(firstChanged, records.end(), isFailure)) {
-        return;
-    }
-    while (firstChanged != records.begin() && firstChanged[-1].isWarning()) {
-        --firstChanged;
-    }
-    if (!std::is_partitioned(firstChanged, records.end(), isFailure)) {
-        std::stable_partition(firstChanged, records.end(), isFailure);
-    }
+bool isFailure(const ErrorDetails& record) noexcept {
+    return !record.isWarning();
 }
 
 /// A text that can't be converted stays as it is. It never grows by the conversion.
@@ -123,6 +113,9 @@ Error::Reading Error::read(std::size_t index) const noexcept {
         return {};
     }
     const LockedScope scope(m_lock);
+    if (index >= m_orderedCount) {
+        moveFailuresToFront();
+    }
     if (!m_details || index >= m_details->size()) {
         return {.errorCode = MEMORY_ALLOCATION_FAILED,
                 .severity = ErrorDetails::Fatal,
@@ -162,6 +155,7 @@ bool Error::isCancelled() const noexcept {
 
 Error::List Error::getErrorDetails() const noexcept {
     const LockedScope scope(m_lock);
+    moveFailuresToFront();
     return m_details;
 }
 
@@ -170,11 +164,38 @@ std::size_t Error::lostRecordCount() const noexcept {
     return m_recordCount - (m_details ? m_details->size() : 0);
 }
 
+// ---- The order. A failure is appended like any record, and passes the warnings only when somebody looks: moving them
+// for each row of a batch would take quadratic time. A list that is out of order has therefore never been handed out.
+
+/// For a list that was in order up to `firstChanged`. Under the lock.
+void Error::noteDisorder(std::size_t firstChanged) noexcept {
+    const ErrorCollection& records = *m_details;
+    if (m_orderedCount != AllOrdered || std::none_of(records.begin() + firstChanged, records.end(), isFailure)) {
+        return;
+    }
+    m_orderedCount = firstChanged;
+    while (m_orderedCount != 0 && records[m_orderedCount - 1].isWarning()) {
+        --m_orderedCount;
+    }
+}
+
+/// Under the lock.
+void Error::moveFailuresToFront() const noexcept {
+    if (m_orderedCount == AllOrdered) {
+        return;
+    }
+    ErrorDetails* const first = m_details->begin() + std::exchange(m_orderedCount, AllOrdered);
+    if (!std::is_partitioned(first, m_details->end(), isFailure)) {
+        std::stable_partition(first, m_details->end(), isFailure);
+    }
+}
+
 // ---- Changing the list
 
 void Error::setErrorDetails(const List& list) noexcept {
     const LockedScope scope(m_lock);
     m_details = list;
+    m_orderedCount = AllOrdered;
 }
 
 Error::List Error::cloneErrorDetails(const List& list, zemtc::allocator& allocator, bool withoutLast) {
@@ -191,8 +212,8 @@ Error::List Error::cloneErrorDetails(const List& list, zemtc::allocator& allocat
     return clone;
 }
 
-/// Lets `append` add records to a list that nobody else sees, puts them in their places and counts them. Answers false,
-/// with nothing changed, when memory runs out or a record was lost before.
+/// Lets `append` add records to a list that nobody else sees, and counts them. Answers false, with nothing changed,
+/// when memory runs out or a record was lost before.
 ///
 /// A list without another reference stays out of sight while the lock is held, so it grows in place: copying it for
 /// each of the thousands of bad rows of a batch would take quadratic time.
@@ -201,6 +222,9 @@ bool Error::tryAppend(bool keepLastAtEnd, const Append& append) noexcept {
     const LockedScope scope(m_lock);
     if (lostRecordCount() != 0) {
         return false;
+    }
+    if (keepLastAtEnd) {
+        moveFailuresToFront();
     }
     const bool inPlace = m_details.use_count() == 1 && &m_details->get_allocator() == &getAllocator();
     const std::size_t oldSize = m_recordCount;
@@ -216,16 +240,16 @@ bool Error::tryAppend(bool keepLastAtEnd, const Append& append) noexcept {
         return false;
     }
 
-    ErrorDetails* firstChanged = list->begin() + oldSize;
+    std::size_t firstChanged = oldSize;
     if (keepLastAtEnd && oldSize != 0) {
         --firstChanged;
-        std::rotate(firstChanged, firstChanged + 1, list->end());
-    }
-    if (m_failuresFirst) {
-        moveFailuresToFront(*list, firstChanged);
+        std::rotate(list->begin() + firstChanged, list->begin() + oldSize, list->end());
     }
     m_recordCount = list->size();
     m_details = std::move(list);
+    if (m_failuresFirst) {
+        noteDisorder(firstChanged);
+    }
     return true;
 }
 
@@ -241,9 +265,8 @@ bool Error::appendRecord(const Make& make) noexcept {
 
 void Error::addMemoryAllocationFailed(std::size_t count) noexcept {
     m_recordCount += count;
-    const LockedScope scope(m_lock);
-    if (count != 0 && m_failuresFirst && m_details && !m_details->empty() && m_details->front().isWarning()) {
-        m_details.reset();
+    if (count != 0 && m_failuresFirst && getSeverity(0) == ErrorDetails::Warning) {
+        setErrorDetails(nullptr);
     }
 }
 
@@ -313,10 +336,7 @@ void Error::add(const Error& other) noexcept {
 
 void Error::addErrorCollection(const ErrorCollection& records, bool keepLastAtEnd, bool onlyDowngradable) noexcept {
     // A reference to the own list keeps it from growing, and from going, while it is the source.
-    List source = getErrorDetails();
-    if (source.get() != &records) {
-        source.reset();
-    }
+    const List source = m_details.get() == &records ? getErrorDetails() : nullptr;
     if (!tryAppend(keepLastAtEnd, [&](List& list) { concat(list, records, getAllocator(), onlyDowngradable); })) {
         addMemoryAllocationFailed(records.size());
     }

@@ -207,7 +207,12 @@ private:
         bool isFailure() const noexcept { return errorCode != 0 && severity != ErrorDetails::Warning; }
     };
 
+    static constexpr std::size_t AllOrdered = ~std::size_t{0};
+
     Reading read(std::size_t index) const noexcept;
+
+    void noteDisorder(std::size_t firstChanged) noexcept;
+    void moveFailuresToFront() const noexcept;
 
     template <class Append>
     bool tryAppend(bool keepLastAtEnd, const Append& append) noexcept;
@@ -222,8 +227,10 @@ private:
     void recordFieldError(ConnectionItem& item, std::int32_t fieldIndex, const std::int64_t* rowIndex, ErrorCode code,
                           MessageArguments arguments);
 
-    mutable SynchronizationClient::SystemMutex m_lock;  ///< Guards `m_details`, and the list while it grows in place.
+    mutable SynchronizationClient::SystemMutex
+        m_lock;  ///< Guards the next two, and the list while it changes in place.
     List m_details;
+    mutable std::size_t m_orderedCount = AllOrdered;  ///< The leading records that are in their places.
     zemtc::allocator* m_allocator = nullptr;  ///< Null stands for the null allocator, whose address is no constant.
     std::size_t m_recordCount = 0;            ///< At least the length of the list; the rest is lost.
     std::size_t m_currentPosition = 0;

@@ -111,7 +111,9 @@ void Error::traceErrorAndEvaluateTraceStopping(Tracer* tracer, std::int32_t code
 }
 
 void Error::traceErrorAndEvaluateTraceStopping(Tracer* tracer) const {
-    traceErrorAndEvaluateTraceStopping(tracer, m_recordCount != 0 ? getErrorCode(m_recordCount - 1) : 0);
+    if (tracer != nullptr) {
+        traceErrorAndEvaluateTraceStopping(tracer, m_recordCount != 0 ? getErrorCode(m_recordCount - 1) : 0);
+    }
 }
 
 void Error::markForTraceOnlyOnError(Tracer* tracer, std::int32_t code) noexcept {

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <map>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -257,6 +259,30 @@ TEST_F(ErrorTest, AFailureNeverHidesBehindAWarning) {
     }
 }
 
+TEST_F(ErrorTest, TheOrderDoesNotDependOnWhenTheListIsRead) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        error.clear();
+        Codes expected;
+        for (int step = 1; step <= 12; ++step) {
+            const int code = step + (random() % 2 == 0 ? 1000 : 0);
+            const bool beforeLast = !expected.empty() && random() % 6 == 0;
+            if (beforeLast || random() % 2 == 0) {
+                error.addErrorCollection(collection({code}), beforeLast, false);
+            } else {
+                fill(error, {code});
+            }
+            expected.insert(expected.end() - (beforeLast ? 1 : 0), code);
+            std::ranges::stable_partition(expected, [](int each) { return levelOf(each) == Level::ERROR; });
+
+            if (const std::size_t index = random() % 24; index < expected.size()) {
+                ASSERT_EQ(error.getErrorCode(index), expected[index]);
+            }
+        }
+        ASSERT_EQ(codesOf(Error(error)), expected);
+    }
+}
+
 TEST_F(ErrorTest, AddsACollection) {
     const struct {
         Codes before, added;
@@ -310,15 +336,16 @@ TEST_F(ErrorTest, AddingKeepsThePositionSoThatTheFailureIsSeen) {
     EXPECT_EQ(error.recordCount(), 1U);
 }
 
-TEST_F(ErrorTest, AppendingDoesNotCopyTheList) {
-    constexpr int rows = 100000;
-    fill(error, {1001});
+TEST_F(ErrorTest, AppendingNeitherCopiesTheListNorMovesItsWarnings) {
+    constexpr int rows = 50000;  // which would take many minutes
     for (int row = 0; row < rows; ++row) {
+        error.addSQLError(1001, Level::WARNING, row, nullptr, "", 0, UTF8, nullptr);
         error.setConversionError(1, row, ErrorCode::RowNotFound);
+        ASSERT_TRUE(error);
     }
     EXPECT_LT(allocator.allocations(), 30U);
     EXPECT_EQ(error.getRowIndex(rows - 1), rows - 1);
-    EXPECT_EQ(error.getErrorCode(rows), 1001);
+    EXPECT_EQ(error.getPosition(2 * rows - 1), rows - 1);
 }
 
 // ---- Without memory
