@@ -32,10 +32,14 @@ constexpr std::uint32_t TIMEOUT_MILLISECONDS = 10'000;
 
 enum ExitCode { LOGGED_ON = 0, FAILED = 1, WRONG_USE = 2 };
 
-ExitCode fail(std::int32_t code, std::string_view text) {
+void complain(const char* kind, std::int32_t code, std::string_view text) {
     zemtc::ostream& errors = zemtc::getStandardError();
-    errors << "logon: error " << code << ": ";
+    errors << "logon: " << kind << ' ' << code << ": ";
     errors.write(text.data(), std::ssize(text)) << zemtc::endl;
+}
+
+ExitCode fail(std::int32_t code, std::string_view text) {
+    complain("error", code, text);
     return FAILED;
 }
 
@@ -54,11 +58,15 @@ Runtime::CommunicationPtr connect(Runtime& runtime, const char* address) {
 /// Prints what an exchange that ran to its end has brought.
 ExitCode report(const Runtime::AuthenticateData& data) {
     const ReplySegment reply = data.replyPacket.GetFirstSegment();
-    if (data.errorReply) {
-        const ErrorPart errors(reply.FindPart(PartKindEnum::ERROR));
-        for (const ErrorPart::Entry& error : errors) {
-            fail(error.code, error.text);
-        }
+    const ErrorPart errors(reply.FindPart(PartKindEnum::ERROR));
+    bool isRefused = data.errorReply;
+    for (const ErrorPart::Entry& error : errors) {
+        const bool isWarning = error.level == ErrorLevelEnum::WARNING;
+        complain(isWarning ? "warning" : "error", error.code, error.text);
+        isRefused = isRefused || !isWarning;
+    }
+    if (isRefused || data.sessionID == 0) {
+        zemtc::getStandardError() << "logon: no session" << zemtc::endl;
         return FAILED;
     }
 
