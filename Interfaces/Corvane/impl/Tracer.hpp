@@ -15,6 +15,15 @@ namespace Corvane {
 /// streams; options and the error counter belong to one thread at a time.
 class Tracer : public InterfacesCommon::TraceStreamWriter {
 public:
+    /// What a connection is traced for, when not all are.
+    enum class FilterType : std::int32_t {
+        Any = 0,
+        ApplicationUser = 1,
+        SqlUser = 2,
+        ConnectionId = 3,
+        StatementHash = 4
+    };
+
     /// Traces nothing.
     explicit Tracer(zemtc::allocator& allocator) : m_traceStreamer(this, allocator) {}
 
@@ -43,6 +52,10 @@ public:
     zemtc::ostream* getForceStream(InterfacesCommon::Trace::Type type, Corvane_TraceLevel level);
 
     void setTraceOptions(const InterfacesCommon::TraceFlags& options);
+
+    /// Called when something has changed that a filter of this type looks at. It means nothing to a tracer that belongs
+    /// to no connection, as this one.
+    virtual void refreshConnTracingStatusFromFilters(FilterType /*changed*/) {}
 
     /// Whether the trace is held back until one of certain errors occurs.
     bool isTraceOnlyOnError() const noexcept { return m_traceFlags.isTraceOnError(); }
