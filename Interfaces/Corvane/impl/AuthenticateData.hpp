@@ -8,7 +8,10 @@
 //     if (!runtime.authenticate(data))  -> data.error
 //     else if (data.redirectRequired)   -> try again at data.redirectedHost and data.redirectedPort
 //     else if (data.errorReply)         -> no session, even if the ERROR part of data.replyPacket only warns
-//     else                              -> data.sessionID, and the server's options in data.replyPacket
+//     else                              -> data.replyPacket, the CONNECT reply
+//
+// The CONNECT reply opens the session `data.sessionID`, unless that is 0 or the reply has an ERROR part with more than
+// warnings: a server may accept the credentials and still refuse the session. Without a session, close the socket.
 #pragma once
 
 #include <cstddef>
@@ -77,8 +80,9 @@ struct Runtime::AuthenticateData {
 
     // Inputs that the exchange may change.
 
-    SessionCookie sessionCookie;
-    std::uint64_t sessionCookieLength = 0;  ///< `SessionCookie::SIZE` to log on with the cookie, else 0.
+    SessionCookie sessionCookie;  ///< Replaced when the server gives a new one.
+    /// `SessionCookie::SIZE` to log on with the cookie, else 0. Afterwards it tells whether the cookie was used.
+    std::uint64_t sessionCookieLength = 0;
     /// Carries every request and most replies. Its header tells the true size of its buffer, before and after.
     Communication::Protocol::RequestPacket* requestPacket = nullptr;
     zemtc::string redirectedHost;

@@ -523,17 +523,16 @@ bool hasServerProved(const Data& data) {
 
 /// Keeps the cookie of a completed logon, and with it the name under which it is valid.
 void takeSessionCookie(Data& data) {
-    const bool isOnItsWay = data.status == EvalStatus::Continue || data.status == EvalStatus::Final;
+    const bool isSound =
+        data.status == EvalStatus::Continue || data.status == EvalStatus::Final || data.status == EvalStatus::Complete;
     const bool isWanted =
         data.configuration == nullptr || data.configuration->isAuthenticationMethodActive(MethodType::SessionCookie);
     const char* const cookie = data.initiator.getSessionCookieStr();
-    if ((!isOnItsWay && data.status != EvalStatus::Complete) || !isWanted || cookie == nullptr ||
-        std::strlen(cookie) != SessionCookie::SIZE) {
+    if (!isSound || !isWanted || cookie == nullptr || std::strlen(cookie) != SessionCookie::SIZE) {
         return;
     }
     std::copy_n(cookie, SessionCookie::SIZE, data.sessionCookie.bytes);
     data.sessionCookie.isPresent = true;
-    data.sessionCookieLength = SessionCookie::SIZE;
     if (const zemtc::string& name = data.initiator.getLogonName(); !name.empty()) {
         transportOf(data).setUserName(name.c_str(), name.size(), CESU8);
     }

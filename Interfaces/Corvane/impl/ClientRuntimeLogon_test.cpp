@@ -27,6 +27,7 @@ using namespace std::chrono_literals;
 using namespace testserver;
 namespace Protocol = Communication::Protocol;
 using Authentication::MethodType;
+using Authentication::Client::EvalStatus;
 using Clock = std::chrono::steady_clock;
 using Encoding = Corvane_StringEncodingType::Encoding;
 using Protocol::RedirectionTypeEnum;
@@ -195,7 +196,7 @@ TEST_F(Logon, OpensASessionWithEitherMethod) {
         ASSERT_EQ(client.outcome(), "session");
 
         EXPECT_EQ(client.data.methodType, method);
-        EXPECT_EQ(client.data.status, Authentication::Client::EvalStatus::Complete);
+        EXPECT_EQ(client.data.status, EvalStatus::Complete);
         EXPECT_EQ(client.data.sessionID, SESSION_ID);
         EXPECT_EQ(client.connectionId(), 1001);
         EXPECT_EQ(std::string(client.data.sessionCookie.bytes, 32), COOKIE);
@@ -258,6 +259,21 @@ TEST_F(Logon, TellsTheServerWhoTheClientIs) {
     EXPECT_EQ(connectOption(second, 60).text, "a");
     EXPECT_EQ(connectOption(second, 61).number, 40001);
     EXPECT_THAT(second.find(PartKind::ClientId)->data, testing::StartsWith(std::to_string(::getpid()) + "@"));
+}
+
+TEST_F(Logon, LeavesOutTextsThatAreTooLongForAnOption) {
+    Server server(twoUsers());  // which misses them, and complains
+    Client client(runtime, server);
+    client.bufferSize = 200'000;
+    client.data.applicationName.assign(40'000, 'n');
+    client.data.applicationUser.assign(40'000, 'u');
+
+    ASSERT_EQ(client.outcome(), "session");
+
+    const std::vector<Request> requests = server.journal().awaitRequests(2);
+    EXPECT_THAT(idsOf(requests[0].options(PartKind::ClientContext)), ElementsAre(1, 2));
+    EXPECT_EQ(connectOption(requests[1], 32).text, "absent");
+    EXPECT_EQ(connectOption(requests[1], 55).text, "127.0.0.1");
 }
 
 TEST_F(Logon, DescribesASecondarySessionAndKeepsQuietWhenAsked) {
@@ -323,7 +339,7 @@ TEST_F(Logon, FollowsARedirectAndSaysSoThere) {
     Client sent(runtime, first);
 
     ASSERT_EQ(sent.outcome(), "redirect");
-    EXPECT_EQ(sent.data.status, Authentication::Client::EvalStatus::Initial);
+    EXPECT_EQ(sent.data.status, EvalStatus::Initial);
     EXPECT_TRUE(sent.replyPart(Protocol::PartKindEnum::DBCONNECTINFO).isValid());
     EXPECT_EQ(first.journal().awaitRequests(1).size(), 1U);
 
@@ -598,10 +614,14 @@ TEST_F(Logon, RefusesWeakOrAbsurdKeyDerivation) {
         });
 }
 
+/// A challenge of the method in which the server proves nothing.
+Action startsOverWithoutProof() {
+    return both(namesMethod(kScramSha256), editsLogonData([](Parameters& data) {
+                    data = {Bytes(16, 's'), Bytes(32, 'c')};
+                }));
+}
+
 TEST_F(Logon, RefusesAServerThatDoesNotProveItself) {
-    const Action startsOver = both(namesMethod(kScramSha256), editsLogonData([](Parameters& data) {
-                                       data = {Bytes(16, 's'), Bytes(32, 'c')};
-                                   }));
     const Action warns = addsPart(ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}}));
     const std::vector<MessageType> last = {CONNECT};
     expectOutcomes(runtime,
@@ -609,12 +629,33 @@ TEST_F(Logon, RefusesAServerThatDoesNotProveItself) {
                        {"wrong proof", last, falsifiesServerProof(), "-1 PBKDF2: Client nonce does not match", "DEMO"},
                        {"empty proof", last, editsLogonData([](Parameters& data) { data = {""}; }),
                         "-1 PBKDF2: Client nonce does not match", "DEMO"},
-                       {"a method without proof", last, startsOver, BAD_LOGON_MESSAGE, "DEMO"},
+                       {"a method without proof", last, startsOverWithoutProof(), BAD_LOGON_MESSAGE, "DEMO"},
                        {"wrong proof behind a warning", last, both(falsifiesServerProof(), warns),
                         "server: 1 general warning", "DEMO"},
                        {"right proof and a warning", last, warns, "session", "DEMO"},
                        {"a method that never had a proof", last, namesMethod("JWT"), "session"},
                    });
+}
+
+TEST_F(Logon, LeavesAnImpostorNoWayAroundTheProofWhenOnlyThatMethodIsAllowed) {
+    Authentication::Client::Configuration onlyWithProof(runtime.memory);
+    onlyWithProof.setAuthenticationMethods("pbkdf2");
+    const ReplyPart reattached = ReplyPart::options(SESSION_REATTACH, {Option::integer(4, 0)});
+    const std::tuple<Action, Action, std::string> cases[] = {
+        {startsOverWithoutProof(), falsifiesServerProof(), BAD_LOGON_MESSAGE},
+        {enlarges(0), startsOverWithoutProof(), BAD_LOGON_MESSAGE},
+        {addsPart(reattached), falsifiesServerProof(), "-1 PBKDF2: Client nonce does not match"},
+    };
+    for (const auto& [first, last, outcome] : cases) {
+        CheckedServer server(twoUsers());
+        server.once(AUTHENTICATE, first);
+        server.once(CONNECT, last);
+        Client client(runtime, server, "DEMO");
+        client.data.configuration = &onlyWithProof;
+
+        EXPECT_EQ(client.outcome(), outcome);
+        EXPECT_FALSE(client.data.sessionCookie.isPresent);
+    }
 }
 
 // ---- Time
@@ -705,14 +746,18 @@ TEST(LogonTime, NoLimitStaysNoneAndAUsedUpOneSendsNothing) {
 // ---- What the client lacks
 
 TEST_F(Logon, SendsNothingWithoutWhatItNeeds) {
-    const auto withCookie = [](Client& client) { client.data.sessionCookieLength = 32; };
+    const auto withStatus = [](EvalStatus status) { return [=](Client& client) { client.data.status = status; }; };
     const std::pair<std::function<void(Client&)>, const char*> cases[] = {
         {[](Client& client) { client.data.communication = nullptr; }, "200102 Session not connected"},
         {[](Client& client) { client.password.clear(); }, "200116 No compatible authentication methods .*"},
         {[](Client& client) { client.data.reattachSessionID = 1; }, "200104 Protocol error"},
+        {withStatus(EvalStatus::VerifierRequest), "200107 Missing logon credential"},
+        {withStatus(EvalStatus::Final), "200106 .*"},
+        {withStatus(EvalStatus::Complete), "200106 .*"},
+        {withStatus(EvalStatus::Error), "200117 Failed to initiate any authentication method.*"},
         {[](Client& client) { client.bufferSize = 48; }, "200112 Internal error: invalid request packet"},
-        {[&](Client& client) {
-             withCookie(client);
+        {[](Client& client) {
+             client.data.sessionCookieLength = 32;
              client.userName.clear();
              client.password.clear();
          },
@@ -740,6 +785,8 @@ TEST_F(Logon, GivesUpACookieThatItCannotUseUnlessTheNameCameWithIt) {
     unnamed.data.userNameCameWithCookie = true;
 
     EXPECT_EQ(named.outcome(), "session");
+    EXPECT_EQ(named.data.sessionCookieLength, 0U);  // not used, though a new one has come
+    EXPECT_TRUE(named.data.sessionCookie.isPresent);
     EXPECT_THAT(unnamed.outcome(), MatchesRegex("200117 Failed to initiate any authentication method.* Internal Error: "
                                                 "Session Cookie authentication initialize failed with a username.*"));
 }
