@@ -46,8 +46,11 @@ void removeContent(int parent, char const* name) {
         // Where the file system tells no type, a directory shows by refusing to be unlinked.
         if (entry->d_type == DT_DIR ||
             (UX::unlinkat(directory, entry->d_name, 0) != 0 && entry->d_type == DT_UNKNOWN)) {
-            removeContent(directory, entry->d_name);
-            UX::unlinkat(directory, entry->d_name, AT_REMOVEDIR);
+            // The kernel layer's `readdir` has one entry for each thread, which the recursion overwrites.
+            std::array<char, sizeof entry->d_name> subdirectory{};
+            entryName.copy(subdirectory.data(), subdirectory.size() - 1);
+            removeContent(directory, subdirectory.data());
+            UX::unlinkat(directory, subdirectory.data(), AT_REMOVEDIR);
         }
     }
 }
