@@ -1,0 +1,449 @@
+// The library's state and its threads.
+//
+// An id whose thread is gone must never reach the system, so every operation finds it in the registry first and keeps
+// the table mutex while it uses it. That works because a joinable thread's id stays valid until it is joined here, and
+// a detached thread leaves the registry before it ends.
+#include <errno.h>
+#include <signal.h>
+#include <stdatomic.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include "kernel/thr/thr.h"
+
+enum { MIN_STACK_SIZE = 128 * 1024, MIN_DEFAULT_STACK_SIZE = 512 * 1024 };
+
+typedef struct Entry {
+    struct Entry* next;
+    ThrId id;
+    bool created;  ///< By `ThrCreate2`; else it is the thread that initialised the library.
+    bool detached;
+    bool beingJoined;  ///< Somebody waits for it, without the table mutex.
+    bool ended;        ///< Its start function is over.
+} Entry;
+
+// The mutexes are never destroyed: threads may outlive `ThrProcExit`. The first is taken before the second.
+static pthread_mutex_t libraryMutex = PTHREAD_MUTEX_INITIALIZER;
+static pthread_mutex_t tableMutex = PTHREAD_MUTEX_INITIALIZER;
+
+static atomic_bool initialized;
+static atomic_bool threaded;
+static atomic_bool inSharedLibrary;
+static atomic_bool waitingForSeveral;
+static bool exitHandlerRegistered;  // under the library mutex
+
+// The registry, oldest first. These functions need the table mutex.
+
+static Entry* registry;
+
+/// The link that points to a thread's entry; without one, the null link at the end.
+static Entry** linkTo(ThrId id) {
+    Entry** link = &registry;
+    while (*link != NULL && !ThrIdEqual((*link)->id, id)) {
+        link = &(*link)->next;
+    }
+    return link;
+}
+
+static void unregister(ThrId id) {
+    Entry** const link = linkTo(id);
+    Entry* const entry = *link;
+    if (entry != NULL) {
+        *link = entry->next;
+        free(entry);
+    }
+}
+
+static void append(Entry* entry) {
+    unregister(entry->id);  // a former thread's, whose id the system has given out again
+    *linkTo(entry->id) = entry;
+}
+
+static bool canBeJoined(const Entry* entry) {
+    return entry != NULL && !entry->detached && !entry->beingJoined;
+}
+
+/// Forgets a thread that is still there. Nobody can join it afterwards, so the system must free it.
+static void abandon(const Entry* entry) {
+    if (entry->created && canBeJoined(entry)) {
+        pthread_detach(entry->id);
+    }
+    unregister(entry->id);
+}
+
+/// The next thread from `entry` on that the caller can join, or null.
+static Entry* nextToJoin(Entry* entry) {
+    while (entry != NULL && (!canBeJoined(entry) || ThrIdEqual(entry->id, ThrGetCurrentId()))) {
+        entry = entry->next;
+    }
+    return entry;
+}
+
+static int joinIfEnded(ThrId id, void** value) {
+    switch (pthread_tryjoin_np(id, value)) {
+    case 0: unregister(id); return THR_ERR_OK;
+    case EBUSY: return THR_ERR_ALIVE;
+    case ESRCH:
+    case EINVAL: return THR_ERR_INVALID_ID;
+    default: return THR_ERR_OS;
+    }
+}
+
+// The process
+
+static void exitHandler(void) {
+    ThrProcExit();
+}
+
+static int initialize(void) {
+    Entry* const self = calloc(1, sizeof *self);
+    if (self == NULL) {
+        return THR_ERR_NO_MEMORY;
+    }
+    self->id = ThrGetCurrentId();
+    pthread_mutex_lock(&tableMutex);
+    append(self);
+    pthread_mutex_unlock(&tableMutex);
+
+    initialized = true;
+    if (!inSharedLibrary && !exitHandlerRegistered) {
+        exitHandlerRegistered = atexit(exitHandler) == 0;
+    }
+    return THR_ERR_OK;
+}
+
+int ThrIProcInit(void) {
+    if (initialized) {
+        return THR_ERR_OK;
+    }
+    pthread_mutex_lock(&libraryMutex);
+    const int rc = initialized ? THR_ERR_OK : initialize();
+    pthread_mutex_unlock(&libraryMutex);
+    return rc;
+}
+
+int ThrProcInit(void) {
+    const int rc = ThrIProcInit();
+    if (rc == THR_ERR_OK) {
+        threaded = true;
+    }
+    return rc;
+}
+
+int ThrProcExit(void) {
+    pthread_mutex_lock(&libraryMutex);
+    pthread_mutex_lock(&tableMutex);
+    while (registry != NULL) {
+        abandon(registry);
+    }
+    threaded = false;
+    initialized = false;
+    pthread_mutex_unlock(&tableMutex);
+    pthread_mutex_unlock(&libraryMutex);
+    return THR_ERR_OK;
+}
+
+void ThrSharedLibraryAware(void) {
+    inSharedLibrary = true;
+}
+
+bool ThrIsThreaded(void) {
+    return threaded;
+}
+
+bool ThrIIsInitialized(void) {
+    return initialized;
+}
+
+// clang-format off
+int ThrPModInit(void) { return THR_ERR_OK; }
+int ThrPModExit(void) { return THR_ERR_OK; }
+int ThrIInit(void)    { return THR_ERR_OK; }
+int ThrIExit(void)    { return THR_ERR_OK; }
+// clang-format on
+
+// Creating
+
+typedef struct Launch {
+    ThrStart start;
+    void* argument;
+} Launch;
+
+static void noteEnd(void* launch) {
+    free(launch);
+    pthread_mutex_lock(&tableMutex);
+    Entry* const self = *linkTo(ThrGetCurrentId());
+    if (self != NULL) {
+        self->ended = true;
+        if (self->detached) {
+            unregister(self->id);
+        }
+    }
+    pthread_mutex_unlock(&tableMutex);
+}
+
+static void* runThread(void* argument) {
+    const Launch* const launch = argument;
+    void* value;
+    pthread_cleanup_push(noteEnd, argument);
+    value = launch->start(launch->argument);
+    pthread_cleanup_pop(1);
+    return value;
+}
+
+/// Returns the system's error number, as does `startThread`.
+static int applyAttributes(pthread_attr_t* native, const ThrAttributes* attributes) {
+    size_t stackSize = attributes->stackSize;
+    const size_t least = stackSize == 0 ? MIN_DEFAULT_STACK_SIZE : MIN_STACK_SIZE;
+    int error = stackSize == 0 ? pthread_attr_getstacksize(native, &stackSize) : 0;
+    if (error == 0) {
+        error = pthread_attr_setstacksize(native, stackSize > least ? stackSize : least);
+    }
+    if (error == 0 && attributes->detachState == THR_DETACHED) {
+        error = pthread_attr_setdetachstate(native, PTHREAD_CREATE_DETACHED);
+    }
+    // The scope is a wish: Linux has only that of the system.
+    if (attributes->scope == THR_SCOPE_SYSTEM || attributes->scope == THR_SCOPE_PROCESS) {
+        pthread_attr_setscope(native,
+                              attributes->scope == THR_SCOPE_SYSTEM ? PTHREAD_SCOPE_SYSTEM : PTHREAD_SCOPE_PROCESS);
+    }
+    return error;
+}
+
+static int startThread(const ThrAttributes* attributes, Launch* launch, ThrId* id) {
+    pthread_attr_t native;
+    int error = pthread_attr_init(&native);
+    if (error != 0) {
+        return error;
+    }
+    error = applyAttributes(&native, attributes);
+    if (error == 0) {
+        error = pthread_create(id, &native, runThread, launch);
+    }
+    pthread_attr_destroy(&native);
+    return error;
+}
+
+int ThrCreate2(const ThrAttributes* attributes, ThrStart start, void* argument, ThrId* id) {
+    static const ThrAttributes DEFAULTS = {0};
+    attributes = attributes != NULL ? attributes : &DEFAULTS;
+    if (id != NULL) {
+        *id = THR_INVALID_ID;
+    }
+    if (!threaded) {
+        return THR_ERR_NOT_INITIALIZED;
+    }
+    Entry* const entry = malloc(sizeof *entry);
+    Launch* const launch = malloc(sizeof *launch);
+    int error = ENOMEM;
+    if (entry != NULL && launch != NULL) {
+        *entry = (Entry){.created = true, .detached = attributes->detachState == THR_DETACHED};
+        *launch = (Launch){start, argument};
+        pthread_mutex_lock(&tableMutex);  // so that the thread finds itself registered
+        error = startThread(attributes, launch, &entry->id);
+        if (error == 0) {
+            append(entry);
+            if (id != NULL) {
+                *id = entry->id;
+            }
+        }
+        pthread_mutex_unlock(&tableMutex);
+    }
+    if (error == 0) {
+        return THR_ERR_OK;
+    }
+    free(entry);
+    free(launch);
+    return error == EAGAIN || error == ENOMEM ? THR_ERR_NO_RESOURCES : THR_ERR_OS;
+}
+
+// Operations on one thread
+
+/// Runs `operation` on a thread's entry, under the table mutex.
+static int withEntry(ThrId id, int (*operation)(Entry* entry, void* argument), void* argument) {
+    if (!threaded) {
+        return THR_ERR_NOT_INITIALIZED;
+    }
+    pthread_mutex_lock(&tableMutex);
+    Entry* const entry = *linkTo(id);
+    const int rc = entry != NULL ? operation(entry, argument) : THR_ERR_INVALID_ID;
+    pthread_mutex_unlock(&tableMutex);
+    return rc;
+}
+
+static int detach(Entry* entry, void* unused) {
+    (void)unused;
+    if (!canBeJoined(entry) || pthread_detach(entry->id) != 0) {
+        return THR_ERR_INVALID_ID;
+    }
+    entry->detached = true;
+    if (entry->ended) {
+        unregister(entry->id);
+    }
+    return THR_ERR_OK;
+}
+
+static int cancel(Entry* entry, void* unused) {
+    (void)unused;
+    if (!entry->ended && pthread_cancel(entry->id) != 0) {
+        return THR_ERR_INVALID_ID;
+    }
+    abandon(entry);
+    return THR_ERR_OK;
+}
+
+static int sendSignal(Entry* entry, void* signal) {
+    switch (entry->ended ? ESRCH : pthread_kill(entry->id, *(int*)signal)) {
+    case 0: return THR_ERR_OK;
+    case ESRCH: return THR_ERR_INVALID_ID;
+    case EINVAL: return THR_ERR_INVALID_PARAMETER;
+    default: return THR_ERR_OS;
+    }
+}
+
+static int probe(Entry* entry, void* value) {
+    if (canBeJoined(entry)) {
+        return joinIfEnded(entry->id, value);
+    }
+    return entry->ended ? THR_ERR_INVALID_ID : THR_ERR_ALIVE;
+}
+
+static int beginJoin(Entry* entry, void* unused) {
+    (void)unused;
+    if (!canBeJoined(entry)) {
+        return THR_ERR_INVALID_ID;
+    }
+    entry->beingJoined = true;
+    return THR_ERR_OK;
+}
+
+static int endJoin(Entry* entry, void* rc) {
+    if (*(int*)rc == THR_ERR_DEADLOCK) {
+        entry->beingJoined = false;
+    } else if (entry->beingJoined) {  // else a new thread has the id already
+        unregister(entry->id);
+    }
+    return THR_ERR_OK;
+}
+
+static int forget(Entry* entry, void* unused) {
+    (void)unused;
+    abandon(entry);
+    return THR_ERR_OK;
+}
+
+int ThrDetach(ThrId id) {
+    return withEntry(id, detach, NULL);
+}
+
+int ThrCancel(ThrId id) {
+    return withEntry(id, cancel, NULL);
+}
+
+int ThrKill(ThrId id, int signal) {
+    return withEntry(id, sendSignal, &signal);
+}
+
+int ThrCleanup(void) {
+    return withEntry(ThrGetCurrentId(), forget, NULL);
+}
+
+void ThrExit(void* value) {
+    pthread_exit(value);
+}
+
+int ThrExitCode(ThrId id, void** value) {
+    return threaded && ThrIdEqual(id, ThrGetCurrentId()) ? THR_ERR_ALIVE : withEntry(id, probe, value);
+}
+
+ThrId ThrGetCurrentId(void) {
+    return pthread_self();
+}
+
+bool ThrIdEqual(ThrId a, ThrId b) {
+    return pthread_equal(a, b) != 0;
+}
+
+// Waiting
+
+static int join(ThrId id, void** value) {
+    int rc = ThrIdEqual(id, ThrGetCurrentId()) ? THR_ERR_DEADLOCK : withEntry(id, beginJoin, NULL);
+    if (rc == THR_ERR_OK) {
+        const int error = pthread_join(id, value);
+        rc = error == 0 ? THR_ERR_OK : error == EDEADLK ? THR_ERR_DEADLOCK : THR_ERR_INVALID_ID;
+        withEntry(id, endJoin, &rc);
+    }
+    return rc;
+}
+
+static ThrId firstToJoin(void) {
+    pthread_mutex_lock(&tableMutex);
+    const Entry* const entry = nextToJoin(registry);
+    const ThrId id = entry != NULL ? entry->id : THR_INVALID_ID;
+    pthread_mutex_unlock(&tableMutex);
+    return id;
+}
+
+static int joinEverybody(void** lastValue) {
+    *lastValue = NULL;
+    for (ThrId id = firstToJoin(); !ThrIdEqual(id, THR_INVALID_ID); id = firstToJoin()) {
+        void* value = NULL;
+        const int rc = join(id, &value);
+        if (rc != THR_ERR_OK) {
+            return rc;
+        }
+        *lastValue = value != NULL ? value : *lastValue;
+    }
+    return THR_ERR_OK;
+}
+
+int ThrWait(ThrId id, void** value) {
+    if (!threaded) {
+        return THR_ERR_NOT_INITIALIZED;
+    }
+    if (!ThrIdEqual(id, THR_INVALID_ID)) {
+        return join(id, value);
+    }
+    if (atomic_exchange(&waitingForSeveral, true)) {
+        return THR_ERR_DEADLOCK;
+    }
+    void* unwanted;
+    const int rc = joinEverybody(value != NULL ? value : &unwanted);
+    waitingForSeveral = false;
+    return rc;
+}
+
+/// `THR_ERR_ALIVE` when no thread has ended, `THR_ERR_DEADLOCK` when there is none to wait for.
+static int joinAnybody(ThrId* joined, void** value) {
+    int rc = THR_ERR_DEADLOCK;
+    pthread_mutex_lock(&tableMutex);
+    for (Entry* entry = nextToJoin(registry); entry != NULL; entry = nextToJoin(entry->next)) {
+        const ThrId id = entry->id;
+        if (joinIfEnded(id, value) == THR_ERR_OK) {
+            *joined = id;
+            rc = THR_ERR_OK;
+            break;
+        }
+        rc = THR_ERR_ALIVE;
+    }
+    pthread_mutex_unlock(&tableMutex);
+    return rc;
+}
+
+int ThrWaitAll(ThrId* id, void** value) {
+    ThrId unwanted;
+    id = id != NULL ? id : &unwanted;
+    *id = THR_INVALID_ID;
+    if (!threaded) {
+        return THR_ERR_NOT_INITIALIZED;
+    }
+    if (atomic_exchange(&waitingForSeveral, true)) {
+        return THR_ERR_DEADLOCK;
+    }
+    int rc;
+    while ((rc = joinAnybody(id, value)) == THR_ERR_ALIVE) {
+        sleep(1);
+    }
+    waitingForSeveral = false;
+    return rc;
+}

@@ -1,0 +1,344 @@
+#include "kernel/thr/thr.h"
+
+#include <dirent.h>
+#include <dlfcn.h>
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <pwd.h>
+
+#include <atomic>
+#include <cstring>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "kernel/thr/thr_sync.h"
+#include "testing/process_end.hpp"
+#include "testing/temporary_directory.hpp"
+
+/// Stands in for the password database: the entry of user N needs N bytes, and user 0 has none.
+extern "C" int getpwuid_r(uid_t id, passwd* entry, char* buffer, size_t size, passwd** found) {
+    *found = nullptr;
+    if (size < id) {
+        return ERANGE;
+    }
+    if (id != 0) {
+        buffer[id - 1] = '\0';
+        entry->pw_dir = static_cast<char*>(std::memset(buffer, 'x', id - 1));
+        *found = entry;
+    }
+    return 0;
+}
+
+/// Likewise: the name of terminal N needs N bytes.
+extern "C" int ttyname_r(int descriptor, char* buffer, size_t size) noexcept {
+    buffer[0] = '\0';
+    return size < static_cast<size_t>(descriptor) ? ERANGE : 0;
+}
+
+namespace {
+
+template <class Work>
+void runOnThreads(int count, Work work) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < count; ++i) {
+        threads.emplace_back(work, i);
+    }
+}
+
+template <class Condition>
+void awaitCondition(Condition holds) {
+    while (!holds()) {
+        std::this_thread::yield();
+    }
+}
+
+void* giveBack(void* value) {
+    return value;
+}
+
+void* awaitEvent(void* event) {
+    ThrEvtWait(static_cast<ThrEvt*>(event), THR_INFINITE);
+    return event;
+}
+
+TEST(Unthreaded, ThreadsAreRefusedAndNothingWaits) {
+    ThrProcExit();
+    ThrId id = 0;
+    ThrMtx mutex;
+    EXPECT_EQ(ThrCreate(giveBack, nullptr, &id), 8);
+    EXPECT_EQ(id, THR_INVALID_ID);
+    EXPECT_EQ(ThrMtxInit(&mutex), 0);
+    EXPECT_EQ(ThrMtxDelete(&mutex), 8);
+    ASSERT_EQ(ThrIProcInit(), 0);
+    EXPECT_EQ(ThrMtxDelete(&mutex), 0);
+
+    ThrCS section{};
+    EXPECT_EQ(ThrCSUnlock(&section), 0);
+
+    ThrSem semaphore;
+    ASSERT_EQ(ThrSemInit(&semaphore, 1), 0);
+    EXPECT_EQ(ThrSemDown(&semaphore, 2), 11);
+    EXPECT_EQ(ThrSemDown(&semaphore, 1), 0);
+    EXPECT_EQ(ThrSemDown(&semaphore, 1), 15);
+    EXPECT_EQ(ThrSemDelete(&semaphore), 0);
+
+    ThrRwl lock;
+    ASSERT_EQ(ThrRwlInit(&lock), 0);
+    EXPECT_EQ(ThrRwlSharedLock(&lock, THR_INFINITE), 0);
+    EXPECT_EQ(ThrRwlExclusiveLock(&lock, THR_INFINITE), 15);
+    EXPECT_EQ(ThrRwlUnlock(&lock), 0);
+    EXPECT_EQ(ThrRwlUnlock(&lock), 9);
+    EXPECT_EQ(ThrRwlDelete(&lock), 0);
+    EXPECT_FALSE(ThrIsThreaded());
+}
+
+class Threaded : public testing::Test {
+protected:
+    Threaded() {
+        ThrProcExit();
+        ThrProcInit();
+        ThrEvtInit(&event);
+        ThrRwlInit(&lock);
+    }
+    ~Threaded() override {
+        EXPECT_EQ(ThrEvtDelete(&event), 0);
+        EXPECT_EQ(ThrRwlDelete(&lock), 0);
+    }
+
+    ThrEvt event;
+    ThrRwl lock;
+    ThrId id = THR_INVALID_ID;
+    void* value = nullptr;
+};
+
+TEST_F(Threaded, UnlockingTooOftenEndsTheProcess) {
+    testing::expectProcessEnds({
+        {"mutex", "ThrRecMtxUnlock: PANIC: #unlock > #lock, tag: \"mine\"\n",
+         [] {
+             ThrRecMtx mutex;
+             ThrRecMtxInit(&mutex, "mine");
+             ThrRecMtxUnlock(&mutex);
+         }},
+        {"section", "ThrCSUnlock: PANIC: #unlock > #lock, tag: \"not set\"\n",
+         [] {
+             ThrCS section{};
+             ThrCSLock(&section);
+             ThrCSUnlock(&section);
+             ThrCSUnlock(&section);
+         }},
+    });
+}
+
+TEST_F(Threaded, AThreadIsAliveUntilItEndsAndUnknownOnceJoined) {
+    ASSERT_EQ(ThrCreate(awaitEvent, &event, &id), 0);
+    EXPECT_EQ(ThrExitCode(id, &value), 1);
+    EXPECT_EQ(ThrKill(id, 0), 0);
+    EXPECT_EQ(ThrKill(id, -1), 2);
+
+    ThrEvtSet(&event);
+    awaitCondition([&] { return ThrExitCode(id, &value) != 1; });
+    EXPECT_EQ(value, &event);
+    for (const int rc : {ThrExitCode(id, &value), ThrWait(id, &value), ThrKill(id, 0), ThrDetach(id), ThrCancel(id)}) {
+        EXPECT_EQ(rc, 5);
+    }
+    EXPECT_EQ(ThrExitCode(ThrGetCurrentId(), &value), 1);
+    EXPECT_EQ(ThrWait(ThrGetCurrentId(), &value), 13);
+}
+
+TEST_F(Threaded, NobodyWaitsForADetachedThread) {
+    const ThrAttributes detached{THR_SCOPE_PROCESS, THR_DETACHED, 1};
+    ASSERT_EQ(ThrCreate2(&detached, awaitEvent, &event, &id), 0);
+    ThrId ended = 0;
+    EXPECT_EQ(ThrWait(id, &value), 5);
+    EXPECT_EQ(ThrWait(THR_INVALID_ID, &value), 0);
+    EXPECT_EQ(ThrWaitAll(&ended, &value), 13);
+    EXPECT_EQ(ended, THR_INVALID_ID);
+
+    ThrEvtSet(&event);
+    awaitCondition([&] { return ThrKill(id, 0) == 5; });
+}
+
+TEST_F(Threaded, ACancelledWaiterIsForgottenAndLeavesTheEventUsable) {
+    static std::atomic<bool> ended;
+    static ThrKey key = THR_INVALID_KEY;
+    ASSERT_EQ(ThrKeyGet(&key, [](void*) { ended = true; }), 0);
+    const ThrStart waiter = [](void* event) { return ThrKeyVarSet(&key, event) == 0 ? awaitEvent(event) : nullptr; };
+    ASSERT_EQ(ThrCreate(waiter, &event, &id), 0);
+
+    EXPECT_EQ(ThrCancel(id), 0);
+    EXPECT_EQ(ThrWait(id, &value), 5);
+    awaitCondition([] { return ended.exchange(false); });
+    EXPECT_EQ(ThrEvtSet(&event), 0);
+    ThrKeyDel(&key);
+}
+
+TEST_F(Threaded, WaitingForAnyGivesTheOneThatEnded) {
+    ThrId quick;
+    ASSERT_EQ(ThrCreate(awaitEvent, &event, nullptr), 0);
+    ASSERT_EQ(ThrCreate(giveBack, &quick, &quick), 0);
+    EXPECT_EQ(ThrWaitAll(&id, &value), 0);
+    EXPECT_EQ(id, quick);
+    EXPECT_EQ(value, &quick);
+
+    ASSERT_EQ(ThrCreate([](void*) -> void* { ThrExit(nullptr); }, nullptr, nullptr), 0);
+    ThrEvtSet(&event);
+    EXPECT_EQ(ThrWait(THR_INVALID_ID, &value), 0);
+    EXPECT_EQ(value, &event);
+}
+
+TEST_F(Threaded, OnlyOneThreadWaitsForAll) {
+    ThrCleanup();
+    ASSERT_EQ(ThrCreate(awaitEvent, &event, nullptr), 0);
+    std::atomic<int> sum = 0;
+    runOnThreads(2, [&](int) {
+        sum += ThrWait(THR_INVALID_ID, nullptr);
+        ThrEvtSet(&event);
+    });
+    EXPECT_EQ(sum, 13);
+}
+
+TEST_F(Threaded, AnEventStaysSetUntilItIsCleared) {
+    EXPECT_EQ(ThrEvtWaitReset(&event, 0), 15);
+    EXPECT_EQ(ThrEvtWait(&event, 5), 15);
+    ThrEvtSet(&event);
+    EXPECT_EQ(ThrEvtWait(&event, 0), 0);
+    EXPECT_EQ(ThrEvtWaitReset(&event, THR_INFINITE), 0);
+    EXPECT_EQ(ThrEvtWait(&event, 0), 15);
+}
+
+TEST_F(Threaded, ConcurrentThreadsShareAZeroedSectionACounterAndAKey) {
+    ThrCS section{};
+    EXPECT_EQ(ThrCSUnlock(&section), 8);
+    ThrKey key = THR_INVALID_KEY;
+    int guarded = 0;
+    int64_t counter = 0;
+    runOnThreads(4, [&](int own) {
+        EXPECT_EQ(ThrKeyVarSet(&key, &own), 0);
+        for (int i = 0; i < 1000; ++i) {
+            ThrCSLock(&section);
+            ThrCSLock(&section);
+            ThrCSUnlock(&section);
+            ++guarded;
+            ThrCSUnlock(&section);
+            ThrVarIncrement(&counter);
+        }
+        EXPECT_EQ(ThrKeyVarGet(&key), &own);
+    });
+    EXPECT_EQ(guarded, 4000);
+    EXPECT_EQ(ThrVarDecrement(&counter), 3999);
+    EXPECT_EQ(ThrCSInit2(&section, "again"), 3);
+    EXPECT_EQ(ThrCSDelete(&section), 0);
+    EXPECT_EQ(ThrKeyGet(&key, nullptr), 3);
+    EXPECT_EQ(ThrKeyDel(&key), 0);
+    EXPECT_EQ(ThrKeyDel(&key), 2);
+}
+
+TEST_F(Threaded, ConcurrentWaitersLoseNoUnitOfASemaphore) {
+    ThrSem semaphore;
+    ThrSemInit(&semaphore, 0);
+    runOnThreads(5, [&](int own) {
+        for (int i = 0; i < 500; ++i) {
+            EXPECT_EQ(own == 4 ? ThrSemUp(&semaphore, 4) : ThrSemDown(&semaphore, 1), 0);
+        }
+    });
+    EXPECT_EQ(semaphore.count, 0);
+    ThrSemDelete(&semaphore);
+}
+
+TEST_F(Threaded, ConcurrentReadersNeverSeeAWriterAtWork) {
+    int first = 0;
+    int second = 0;
+    runOnThreads(6, [&](int own) {
+        for (int i = 0; i < 500; ++i) {
+            const bool writes = own < 2;
+            ASSERT_EQ((writes ? ThrRwlExclusiveLock : ThrRwlSharedLock)(&lock, THR_INFINITE), 0);
+            EXPECT_EQ(first, second);
+            if (writes) {
+                second = ++first;
+            }
+            ThrRwlUnlock(&lock);
+        }
+    });
+    EXPECT_EQ(first, 1000);
+}
+
+TEST_F(Threaded, ReadersWaitBehindAWriterUntilItGivesUp) {
+    ASSERT_EQ(ThrRwlSharedLock(&lock, 0), 0);
+    std::atomic<bool> heldBack = false;
+    std::jthread writer([&] {
+        while (!heldBack) {
+            EXPECT_EQ(ThrRwlExclusiveLock(&lock, 50), 15);
+        }
+    });
+    while (ThrRwlSharedLock(&lock, 0) == 0) {
+        ThrRwlUnlock(&lock);
+    }
+    heldBack = true;
+    EXPECT_EQ(ThrRwlSharedLock(&lock, THR_INFINITE), 0);
+}
+
+TEST(Replacements, AreNotSeenOutsideTheBinary) {
+    EXPECT_NE(dlsym(RTLD_DEFAULT, "getpwuid"), reinterpret_cast<void*>(&getpwuid));
+}
+
+TEST(Replacements, ConcurrentThreadsHaveTheirOwnResults) {
+    ThrProcExit();
+    const int firstRandom = [seed = 1u]() mutable { return rand_r(&seed); }();
+    runOnThreads(4, [&](int own) {
+        EXPECT_EQ(rand(), firstRandom);
+        for (int i = 0; i < 200; ++i) {
+            const time_t time = own * 86400;
+            const passwd* const user = getpwuid(10 + own);
+            const char* const text = asctime(gmtime(&time));
+            std::this_thread::yield();
+            EXPECT_EQ(std::strlen(user->pw_dir), 9u + own);
+            EXPECT_EQ(std::string(text + 4), "Jan  " + std::to_string(own + 1) + " 00:00:00 1970\n");
+        }
+    });
+}
+
+TEST(Replacements, BuffersGrowUpToTheirLimit) {
+    errno = EIO;
+    const passwd* const large = getpwuid(5000);
+    EXPECT_EQ(errno, 0);
+    ASSERT_NE(large, nullptr);
+    EXPECT_EQ(std::strlen(large->pw_dir), 4999u);
+
+    EXPECT_EQ(getpwuid(0), nullptr);
+    EXPECT_EQ(errno, 0);
+    EXPECT_NE(ttyname(1024), nullptr);
+    EXPECT_EQ(ttyname(2000), nullptr);
+    EXPECT_EQ(errno, ERANGE);
+
+    const group* const byId = getgrgid(0);
+    ASSERT_NE(byId, nullptr);
+    EXPECT_EQ(getgrnam(byId->gr_name)->gr_gid, 0u);
+}
+
+TEST(Replacements, ADirectoryEndsWithoutAnError) {
+    const testing::TemporaryDirectory directory;
+    directory.write("file", "");
+    DIR* const stream = opendir(directory.path().c_str());
+    std::set<std::string> names;
+    errno = 0;
+    while (const dirent* const entry = readdir(stream)) {
+        names.insert(entry->d_name);
+    }
+    EXPECT_EQ(errno, 0);
+    closedir(stream);
+    EXPECT_EQ(names, (std::set<std::string>{".", "..", "file"}));
+}
+
+TEST(Texts, TellWhatWentWrong) {
+    EXPECT_STREQ(ThrErrToStr(15), "Operation timed out.");
+    EXPECT_STREQ(ThrErrToStr(16), "Error code not defined by the thread library.");
+    EXPECT_STREQ(ThrErrToStr(-1), ThrErrToStr(16));
+
+    char text[30];
+    EXPECT_STREQ(ThrStrError(ENOENT, text, sizeof text), "No such file or directory");
+    EXPECT_STREQ(ThrStrError(EILSEQ, text, sizeof text), "(84) - error text too long");
+    EXPECT_STREQ(ThrStrError(9999, text, sizeof text), "(9999) - illegal errno");
+}
+
+}  // namespace
