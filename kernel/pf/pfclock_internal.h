@@ -1,0 +1,10 @@
+// Between pfclock.c and the system's clocks. Nobody else includes this.
+#pragma once
+
+#include "kernel/pf/pfclock.h"
+
+/// Chooses the clock behind `pfnanoclock`, unless one is chosen. Ends the process when none works.
+void pfIChooseSource(void);
+
+/// Measures the ticks per microsecond of a clock, in tenths.
+uint32_t pfIMeasureTickRate10(uint32_t (*readClock)(void));
