@@ -58,6 +58,7 @@ static int encode(const uint8_t* data, size_t length, int type, size_t lineLengt
         encodeGroup(alphabet, data + 3 * group, last ? length - 3 * group : 3, output + used);
         used += 4;
         if (lineLength != 0 && (last || (group + 1) % groupsPerLine == 0)) {
+            // NOLINTNEXTLINE(bugprone-not-null-terminated-result): the text has no terminator
             memcpy(output + used, separator, separatorLength);
             used += separatorLength;
         }
