@@ -238,9 +238,6 @@ Napi::Value ResultSet::getValuesAfter(ErrorInfo& error, GetValuesBaton& baton, N
             return env.Undefined();
         }
         _row_maker_result = baton.nextResultCount;
-        if (!checkRowAfter(baton, kNext, error)) {  // again, since JavaScript has run
-            return env.Undefined();
-        }
     }
     for (std::int32_t column = 0, count = _column_count; column < count; ++column) {
         dqapi_data_value const* const value =

@@ -3,23 +3,19 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-// Names are only ever data here. One that every object has, such as `__proto__`, must be defined instead of assigned.
+// Names are only ever data here. A row starts as a copy of `blank`, which has all keys as its own properties, so that
+// no assignment reaches a prototype, not even that of `__proto__`. Nothing is called that a program could have
+// replaced.
 constexpr char kFunctionForKeys[] = R"js(
-    (...keys) => {
-        const anyInherited = keys.some((key) => key in {});
-        return (asArray, ...values) => {
-            if (asArray) {
-                return values;
-            }
-            if (anyInherited) {
-                return Object.fromEntries(keys.map((key, i) => [key, values[i]]));
-            }
-            const row = {};
-            for (let i = 0; i < keys.length; i++) {
-                row[keys[i]] = values[i];
-            }
-            return row;
-        };
+    (blank, ...keys) => (asArray, ...values) => {
+        if (asArray) {
+            return values;
+        }
+        const row = { ...blank };
+        for (let i = 0; i < keys.length; i++) {
+            row[keys[i]] = values[i];
+        }
+        return row;
     })js";
 
 /// Compiled once and kept until the process ends.
@@ -36,18 +32,21 @@ napi_value functionForKeys(Napi::Env env) {
 }  // namespace
 
 bool RowMaker::setColumns(Napi::Env env, ColumnInfos const& columns) {
-    std::vector<napi_value> keys;
-    keys.reserve(columns.size());
+    Napi::Object const blank = Napi::Object::New(env);
+    m_arguments.assign(columns.size() + 1, blank);
     for (std::size_t column = 0; column < columns.size(); ++column) {
-        keys.push_back(Napi::String::New(env, uniqueColumnName(columns, column, false)));
+        Napi::String const key = Napi::String::New(env, uniqueColumnName(columns, column, false));
+        if (!blank.DefineProperty(Napi::PropertyDescriptor::Value(key, env.Null(), napi_default_jsproperty))) {
+            return false;
+        }
+        setValue(column, key);
     }
     napi_value function = nullptr;
-    if (napi_call_function(env, env.Undefined(), functionForKeys(env), keys.size(), keys.data(), &function) !=
-        napi_ok) {
+    if (napi_call_function(env, env.Undefined(), functionForKeys(env), m_arguments.size(), m_arguments.data(),
+                           &function) != napi_ok) {
         return false;
     }
     m_function = Napi::Persistent(Napi::Function(env, function));
-    m_arguments.resize(keys.size() + 1);
     return true;
 }
 

@@ -12,6 +12,7 @@ namespace orvik_talvo_client_2_28_20 {
 /// only.
 ///
 /// It leaves that to a JavaScript function: one call of it costs about as much as setting a single property from here.
+/// No code of the program runs meanwhile.
 class RowMaker {
 public:
     /// False, with an exception pending, when the function can't be made.
@@ -24,7 +25,7 @@ public:
 
 private:
     Napi::FunctionReference m_function;
-    std::vector<napi_value> m_arguments;
+    std::vector<napi_value> m_arguments;  ///< Of the call that is being prepared: one, then one for each column.
 };
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -102,6 +102,23 @@ test('gives every column a key of its own', (t) => {
     assert.equal(rs.getColumnName(2), 'A');
 });
 
+test('makes the same rows whatever the program has done to the built-in objects', () => {
+    inNewProcess(({ driver }, assert) => {
+        const connection = driver.createConnection();
+        connection.connect({});
+        const rs = connection.prepare('SELECT 1 late; SELECT 2 __proto__, 3 "`${exit()}\'}; exit(); //"').execQuery();
+        rs.next();
+        rs.getValues();
+        Object.defineProperty(Object.prototype, 'late', { set: assert.fail });
+        assert.deepEqual(Object.entries(rs.getValues()), [['late', 1]]);
+
+        rs.nextResult();
+        rs.next();
+        Object.fromEntries = assert.fail;
+        assert.deepEqual(rs.getValues(), { ['__proto__']: 2, "`${exit()}'}; exit(); //": 3 });
+    });
+});
+
 test('describes its columns', (t) => {
     const { rs } = open(t, { ROWCOUNT: 'EXACT' }, 'SELECT id AS n, 1.5 AS x FROM people');
     const [ofTable, ofExpression] = rs.getColumnInfo();
