@@ -164,8 +164,8 @@ void ResultSet::release() {
     _self.reset();
 }
 
-// Checks. The test for a running `nextResult` is made without `_safe_concurrent` too wherever the caller would go on to
-// read what that call frees.
+// Checks. Those for a move of the cursor are made without `_safe_concurrent` too wherever the caller would go on to
+// read what the move frees.
 
 bool ResultSet::checkResultSet(Arguments info, int callbackIndex, unsigned tests) const {
     if (isClosedOrClosing()) {
@@ -199,17 +199,16 @@ bool ResultSet::checkResultSetWork(ConnectionLock const& lock, unsigned tests, E
     return true;
 }
 
-/// Here `kNextResult` insists on its test whatever `_safe_concurrent` says, and a move since the call counts like one
-/// that is running.
+/// `kNextResult` goes without saying here, and a move since the call counts like one that is running.
 bool ResultSet::checkResultSetAfter(Call const& call, unsigned tests, ErrorInfo& error) const {
     if (isClosedOrClosing()) {
         return refuse(AddonError::ResultSetClosed, error);
     }
-    if ((_safe_concurrent || (tests & kNextResult) != 0) &&
-        (_is_nextResult_in_progress || _nextResult_count != call.nextResultCount)) {
+    bool const mindsMoves = _safe_concurrent || call.fromMemory || call.borrowsValues;
+    if (mindsMoves && (_is_nextResult_in_progress || _nextResult_count != call.nextResultCount)) {
         return refuse(AddonError::NextResultInProgress, error);
     }
-    if (_safe_concurrent && (tests & kNext) != 0 && (_is_next_in_progress || _next_count != call.nextCount)) {
+    if (mindsMoves && (tests & kNext) != 0 && (_is_next_in_progress || _next_count != call.nextCount)) {
         return refuse(AddonError::NextInProgress, error);
     }
     if (_safe_concurrent && (tests & kAfterLast) != 0 && _column_count == 0) {

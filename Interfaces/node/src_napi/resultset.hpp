@@ -69,7 +69,8 @@ private:
         Held<Connection> heldConnection;  ///< For a queued work step.
         std::uint32_t nextResultCount = 0;
         std::uint32_t nextCount = 0;
-        bool fromMemory = false;  ///< The bound buffers or the cache have the answer: there is no work step.
+        bool fromMemory = false;     ///< The bound buffers or the cache have the answer: there is no work step.
+        bool borrowsValues = false;  ///< The work step has left pointers into the library's row.
     };
     struct NextBaton;
     struct NextResultBaton;
@@ -103,12 +104,16 @@ private:
     bool checkBoundColRowValidAfter(Call const& call, ErrorInfo& error) const;
     static bool checkNoArguments(Arguments info);
 
+    void notePosition(Call& call) const {
+        call.nextResultCount = _nextResult_count;
+        call.nextCount = _next_count;
+    }
+
     /// The end of a method: notes where the cursor is, and queues the steps or runs them at once.
     template <class Baton>
     Napi::Value run(Arguments info, int callbackIndex, Steps<ResultSet, Baton> steps, Baton& baton) {
         baton.connection = connection();
-        baton.nextResultCount = _nextResult_count;
-        baton.nextCount = _next_count;
+        notePosition(baton);
         if (baton.fromMemory) {
             steps.work = nullptr;
         }
@@ -161,6 +166,7 @@ private:
     Napi::Value doGetValueUsingBindCol(Arguments info, int callbackIndex, std::int32_t column);
     bool markGetValueInProgress(std::int32_t column);
     void clearGetValueInProgress(std::int32_t column);
+    void noteBorrowedValues(Call& call) const;
     bool checkRowAfter(Call const& call, unsigned tests, ErrorInfo& error) const;
     dqapi_data_value const* getBoundOrCachedCol(std::int32_t column, ErrorInfo& error);
     Napi::Value convertValue(Napi::Env env, std::int32_t column, dqapi_data_value const* value, ErrorInfo& error) const;

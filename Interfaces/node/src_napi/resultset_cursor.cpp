@@ -128,7 +128,7 @@ Napi::Value ResultSet::nextAfter(ErrorInfo& error, NextBaton& baton, Napi::Env e
         getErrorMsg(AddonError::InternalError, "Internal Error: in nextAfter but _is_next_in_progress is not set",
                     error);
     }
-    if (error.failed() || !checkResultSetAfter(baton, baton.fromMemory ? kNextResult : kNoTests, error)) {
+    if (error.failed() || !checkResultSetAfter(baton, kNoTests, error)) {
         return env.Undefined();
     }
     return Napi::Boolean::New(env, baton.fromMemory ? moveToNextRow(error) : baton.hasRow);

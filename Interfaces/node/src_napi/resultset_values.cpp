@@ -50,9 +50,18 @@ bool readAsArrayOption(Napi::CallbackInfo const& info, bool& asArray) {
 
 }  // namespace
 
-/// The check of an after step that reads the row. It always needs the columns that its call saw.
+/// For a work step that asks the library for values: they last until the cursor moves. Without `_safe_concurrent` it
+/// may have moved since the call, and only later moves matter.
+void ResultSet::noteBorrowedValues(Call& call) const {
+    call.borrowsValues = true;
+    if (!_safe_concurrent) {
+        notePosition(call);
+    }
+}
+
+/// The check of an after step that reads the row.
 bool ResultSet::checkRowAfter(Call const& call, unsigned tests, ErrorInfo& error) const {
-    return !error.failed() && checkResultSetAfter(call, tests | kNextResult | kAfterLast, error) &&
+    return !error.failed() && checkResultSetAfter(call, tests | kAfterLast, error) &&
            (!call.fromMemory || checkBoundColRowValidAfter(call, error));
 }
 
@@ -155,9 +164,14 @@ void ResultSet::getValueWork(ErrorInfo& error, GetValueBaton& baton) {
     if (baton.fromMemory) {
         getErrorMsg(AddonError::InternalError, "Internal Error: ResultSet::getValueWork called when using bind col",
                     error);
-    } else if (checkResultSetWork(lock, kAfterLast | kNextResult, error) &&
-               (!_has_lobs || baton.connection->doPendingWork(error)) &&
-               g_api.vexel_get_column(_stmt, baton.column, &baton.value) == 0) {
+        return;
+    }
+    if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) ||
+        (_has_lobs && !baton.connection->doPendingWork(error))) {
+        return;
+    }
+    noteBorrowedValues(baton);
+    if (g_api.vexel_get_column(_stmt, baton.column, &baton.value) == 0) {
         getFailureMsg(baton.connection->handle(), error);
     }
 }
@@ -216,6 +230,7 @@ void ResultSet::getValuesWork(ErrorInfo& error, GetValuesBaton& baton) {
     if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) || !baton.connection->doPendingWork(error)) {
         return;
     }
+    noteBorrowedValues(baton);
     baton.values.resize(_column_count);
     std::int32_t column = 0;
     for (dqapi_data_value& value : baton.values) {

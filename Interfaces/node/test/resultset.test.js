@@ -5,7 +5,8 @@
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
 const fixture = require('./fixture');
-const { driver, connect, call, testBothWays, addonError, argumentError, failNext, until, inNewProcess } = fixture;
+const { driver, connect, call, testBothWays, addonError, argumentError } = fixture;
+const { failNext, until, closeGate, inNewProcess } = fixture;
 
 const BAD_INDEX = addonError(-20003, 'Invalid column index.');
 const CLOSED = addonError(-20015, 'ResultSet is closed');
@@ -19,7 +20,7 @@ const INJECTED = { code: -77, message: 'injected' };
 const BOUND = {};
 const SINGLE = { resultSetCanBind: false };
 const UNSAFE = { safeConcurrentResultSet: false };
-const HELD = { threadPoolKey: 'held' };
+const GATED = { threadPoolKey: 'gate' };
 
 const PEOPLE = [
     { id: 1, name: 'Zoë', member: true, serial: '9007199254740993' },
@@ -45,18 +46,6 @@ function openOnFirstRow(t, properties, sql) {
 function testAllWays(name, body) {
     testBothWays(`${name}, bound`, (t, run) => body(t, run, BOUND));
     testBothWays(`${name}, value by value`, (t, run) => body(t, run, SINGLE));
-}
-
-/** Makes later work steps of `HELD` connections wait in the queue until the returned function has been awaited. */
-function holdUp(t) {
-    const blocker = connect(t, HELD);
-    driver.setThreadPoolLimit(1, 'held');
-    const sleeping = call(blocker, 'exec', 'SELECT sleep_ms(60000)').then(assert.fail, () => {});
-    return async () => {
-        let isOver = false;
-        sleeping.then(() => (isOver = true));
-        await until(() => (blocker.cancel(), isOver));
-    };
 }
 
 testAllWays('reads rows in every form', async (t, run, properties) => {
@@ -329,10 +318,26 @@ test('Concurrent calls: none reads a row that the cursor is leaving or has left'
     }
 });
 
+test('Concurrent calls: unchecked, a read may follow a move but gets nothing that one has freed', async (t) => {
+    const sql = 'SELECT 1; SELECT name FROM people';
+    const { rs } = openOnFirstRow(t, { ...SINGLE, ...UNSAFE, ...GATED }, sql);
+    let goOn = closeGate(t);
+    const calls = [call(rs, 'nextResult'), call(rs, 'next'), call(rs, 'getValue', 0), call(rs, 'getValues')];
+    await goOn();
+    assert.deepEqual(await Promise.all(calls), [true, true, 'Zoë', { name: 'Zoë' }]);
+
+    goOn = closeGate(t);
+    const moving = call(rs, 'next');
+    assert.throws(() => rs.getValue(0), IN_NEXT);
+    assert.throws(() => rs.getValues(), IN_NEXT);
+    await goOn();
+    assert.equal(await moving, true);
+});
+
 test('Concurrent calls: none gets past a nextResult that has yet to run', async (t) => {
     for (const properties of [BOUND, SINGLE, UNSAFE]) {
-        const { rs } = openOnFirstRow(t, { ...properties, ...HELD }, 'SELECT * FROM people; SELECT 1');
-        const goOn = holdUp(t);
+        const { rs } = openOnFirstRow(t, { ...properties, ...GATED }, 'SELECT * FROM people; SELECT 1');
+        const goOn = closeGate(t);
         const moving = call(rs, 'nextResult');
         for (const method of ['getValue', 'getValueLength', 'isNull']) {
             assert.throws(() => rs[method](0), IN_NEXT_RESULT);
@@ -363,8 +368,8 @@ test('Concurrent calls: value by value, a column has one reader at a time', asyn
 });
 
 test('Concurrent calls: a late close leaves the next result set of its statement alone', async (t) => {
-    const { statement, rs } = openOnFirstRow(t, HELD);
-    const goOn = holdUp(t);
+    const { statement, rs } = openOnFirstRow(t, GATED);
+    const goOn = closeGate(t);
     const closing = call(rs, 'close');
     const second = statement.execQuery();
     second.next();
@@ -377,8 +382,8 @@ test('Concurrent calls: a late close leaves the next result set of its statement
 test('Concurrent calls: queued ones fail when a drop or a disconnect overtakes them', async (t) => {
     for (const method of ['next', 'nextResult', 'close']) {
         for (const end of [({ statement }) => statement.drop(), ({ connection }) => connection.disconnect()]) {
-            const opened = openOnFirstRow(t, HELD);
-            const goOn = holdUp(t);
+            const opened = openOnFirstRow(t, GATED);
+            const goOn = closeGate(t);
             const outcome = call(opened.rs, method).catch((error) => error.code);
             end(opened);
             assert.equal(opened.rs.isClosed(), true);
