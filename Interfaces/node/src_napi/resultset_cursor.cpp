@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
@@ -111,16 +112,21 @@ bool ResultSet::nextWorkFetchOneRow(Connection& connection, ErrorInfo& error) {
     return fetched;
 }
 
-/// Copies the row that was fetched and fetches another, until one stays in the bound buffers or there is none.
+/// Copies the row that was fetched and fetches another, until one stays in the bound buffers or there is none. A row
+/// that can't be fetched or copied fails the `next` that reaches it: false when that is this one.
 bool ResultSet::fillCache(Connection& connection, ErrorInfo& error) {
     bool full = false;
-    while (_cached_rows.cacheFromBindColRow(error, full)) {
+    while (_cached_rows.cacheFromBindColRow(_prefetch_error, full)) {
         if (!nextWorkFetchOneRow(connection, _prefetch_error)) {
             _all_rows_fetched = !_prefetch_error.failed();
             return true;
         }
     }
-    return full;
+    if (full || _cached_rows.isOnCachedRow()) {
+        return true;
+    }
+    error = std::exchange(_prefetch_error, {});
+    return false;
 }
 
 Napi::Value ResultSet::nextAfter(ErrorInfo& error, NextBaton& baton, Napi::Env env) {

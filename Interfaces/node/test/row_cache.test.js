@@ -87,14 +87,21 @@ testBothWays('keeps the error of a fetch until the cursor gets there', async (t,
     await assert.rejects(run(rs, 'next'), { code: -10012 });
 });
 
-testBothWays('copies no value that its buffer has cut', async (t, run) => {
-    const { rs } = open(t, {}, ['a', 'b'.repeat(500), 'c'.repeat(2002)]);
-    await run(rs, 'next');
-    await assert.rejects(
-        run(rs, 'next'),
-        addonError(-20039, 'Internal Error: length > buffer_size in moveBindColRowToCachedRows'),
-    );
-    await assert.rejects(run(rs, 'getValues'), addonError(-20042));
+testBothWays('copies no value that its buffer has cut, and loses no other row over it', async (t, run) => {
+    const cut = addonError(-20039, 'Internal Error: length > buffer_size in moveBindColRowToCachedRows');
+    const [long, tooLong] = ['b'.repeat(500), 'c'.repeat(2002)];
+    const texts = ['a', long, 'b', tooLong, tooLong, 'd'];
+    const { rs } = open(t, {}, texts);
+    for (const [n, text] of texts.entries()) {
+        if (text === tooLong) {
+            await assert.rejects(run(rs, 'next'), cut);
+            await assert.rejects(run(rs, 'getValues'), addonError(-20042));
+        } else {
+            assert.equal(await run(rs, 'next'), true);
+            assert.deepEqual(await run(rs, 'getValues'), { n, text });
+        }
+    }
+    assert.equal(await run(rs, 'next'), false);
 });
 
 test('Concurrent calls: a move in the cache gives way to a later nextResult', async (t) => {
