@@ -77,7 +77,8 @@ function execAndUnpack(args, execInternal) {
 // In all four, `params` is an array, or an object for named parameters. Options without parameters need null there.
 
 /** `connection.exec(sql[, params][, options][, callback])`: the rows of a query, else the number of affected rows. */
-function execSql(sql, ...args) {
+function execSql(...args) {
+    const sql = typeof args[0] === 'function' ? undefined : args.shift();
     return execAndUnpack(args, (params, options, callback) => this.execInternal(sql, params, options, callback));
 }
 

@@ -34,6 +34,9 @@ test('an error is thrown, or is the only argument of the callback', async (t) =>
     const args = await callbackArguments((done) => connection.exec('SELECT * FROM missing', done));
     assert.equal(args.length, 1);
     assert.match(args[0].message, /no such table/);
+
+    const [withoutSql] = await callbackArguments((done) => connection.exec(done));
+    assert.equal(withoutSql.code, -20002);
 });
 
 test('loading fails when TALVO_DQAPI_PATH names no database library', () => {
