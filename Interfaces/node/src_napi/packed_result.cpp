@@ -70,7 +70,7 @@ bool appendNames(Builder& builder, ColumnInfos const& columns, bool nestTables) 
         builder.appendColumnName(name.data(), name.size());
     }
     for (ColumnInfo const& column : columns) {
-        if (nestTables && column.table_name && !column.table_name->empty()) {
+        if (nestTables && column.hasTableName()) {
             builder.appendColumnTableName(column.table_name->data(), column.table_name->size());
         } else {
             builder.appendColumnTableName(nullptr, 0);
