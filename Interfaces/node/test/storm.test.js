@@ -12,7 +12,10 @@ const CASES = [
     { seed: 4, mode: 'old', ending: 'exit', workers: 4 },
 ];
 
-for (const { seed, mode, ending, workers } of CASES) {
+// An emulator takes as long for one as the sanitizers do for all.
+const IS_EMULATED = process.env.TALVO_NODE_COMMAND?.includes('qemu');
+
+for (const { seed, mode, ending, workers } of IS_EMULATED ? CASES.slice(0, 1) : CASES) {
     test(`10,000 concurrent calls on 50 connections: ${mode}, ${workers} workers, ${ending}`, () => {
         runNode([STORM, seed, mode, ending], {
             ZQB_NODEJS_THREADPOOL_SIZE: workers,
