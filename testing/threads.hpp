@@ -1,6 +1,8 @@
 // Small steps of tests with several threads.
 #pragma once
 
+#include <pthread.h>
+
 #include <chrono>
 #include <cstdint>
 #include <future>
@@ -17,6 +19,27 @@ auto onAnotherThread(Action action) {
     auto result = task.get_future();
     std::thread(std::move(task)).join();
     return result.get();
+}
+
+/// The address sanitizer keeps the marks of the stack frames that a cancellation unwinds, and then trips over them.
+#ifdef __SANITIZE_ADDRESS__
+inline constexpr bool cancellationUpsetsSanitizer = true;
+#else
+inline constexpr bool cancellationUpsetsSanitizer = false;
+#endif
+
+/// Runs `work` on a thread that is cancelled at its first cancellation point; false when it meets none.
+template <class Work>
+bool endsByCancellation(Work work) {
+    const auto run = [](void* argument) -> void* {
+        pthread_cancel(pthread_self());
+        (*static_cast<Work*>(argument))();
+        return nullptr;
+    };
+    pthread_t thread{};
+    void* result = nullptr;
+    return pthread_create(&thread, nullptr, run, &work) == 0 && pthread_join(thread, &result) == 0 &&
+           result == PTHREAD_CANCELED;
 }
 
 /// Runs `work(index)` on `count` threads that set off together, and waits for their end.

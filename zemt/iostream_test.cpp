@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "testing/temporary_directory.hpp"
+#include "testing/threads.hpp"
 #include "zemt/import.hpp"
 #include "zemt/std_streambuf.hpp"
 
@@ -71,6 +72,18 @@ protected:
         return writesOf(std_streambuf::StandardOutput, [&](ostream& stream) { (stream << text).flush().flush(); });
     }
 };
+
+// Stands first, so that the threads are the ones that make the streams.
+TEST_F(Console, IsMadeOnceUnderConcurrentFirstUse) {
+    const ostream* ties[4] = {};
+    testing::onThreads(4, [&](int index) {
+        getStandardError();
+        ties[index] = getStandardInput().tie();
+    });
+    for (const ostream* const tie : ties) {
+        EXPECT_EQ(tie, &getStandardOutput());
+    }
+}
 
 TEST_F(Console, WritesLineByLine) {
     EXPECT_EQ(flushed("a\nb"), (Writes{"a\n", "b"}));
@@ -132,21 +145,25 @@ TEST_F(Console, NeitherLosesNorRepeatsTextAfterAFailedWrite) {
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
     ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
-    const rlimit insideSecondLine{10, usual.rlim_max};
-    int firstResult = 0;
-    int secondResult = -1;
-    {
-        const Redirection redirection(STDOUT_FILENO, creat(directory.path("output").c_str(), 0600));
-        std_streambuf buffer(std_streambuf::StandardOutput);
-        buffer.sputn("one\ntwo\nthree", 13);
-        setrlimit(RLIMIT_FSIZE, &insideSecondLine);
-        firstResult = buffer.pubsync();
-        setrlimit(RLIMIT_FSIZE, &usual);
-        secondResult = buffer.pubsync();
+    const std::string expected = "P\tone\nP\ttwo\nP\tthree";
+    for (rlim_t accepted = 0; accepted < expected.size(); ++accepted) {
+        SCOPED_TRACE(accepted);
+        const rlimit cutting{accepted, usual.rlim_max};
+        int firstResult = 0;
+        int secondResult = -1;
+        {
+            const Redirection redirection(STDOUT_FILENO, creat(directory.path("output").c_str(), 0600));
+            std_streambuf buffer(std_streambuf::StandardOutput);
+            buffer.sputn("one\ntwo\nthree", 13);
+            setrlimit(RLIMIT_FSIZE, &cutting);
+            firstResult = buffer.pubsync();
+            setrlimit(RLIMIT_FSIZE, &usual);
+            secondResult = buffer.pubsync();
+        }
+        EXPECT_EQ(firstResult, -1);
+        EXPECT_EQ(secondResult, 0);
+        EXPECT_EQ(directory.read("output"), expected);
     }
-    EXPECT_EQ(firstResult, -1);
-    EXPECT_EQ(secondResult, 0);
-    EXPECT_EQ(directory.read("output"), "P\tone\nP\ttwo\nP\tthree");
 }
 
 TEST_F(Console, FlushesOutputBeforeItReads) {

@@ -1,7 +1,9 @@
 // The buffer under the console streams of "zemt/iostream.hpp"; their users need not include this.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "zemt/streambuf.hpp"
 
@@ -28,7 +30,7 @@ protected:
 
     /// Resets the area in use so that it holds the buffer's first `count` characters.
     void sync_(streamsize count) noexcept;
-    /// Writes the prefix of the current line unless that is done; false on failure.
+    /// Writes what is still due of the current line's prefix; false on failure.
     bool checkPrefix_();
     /// Writes the complete lines of the put area and returns the start of the rest; null on failure.
     char* out_lines_();
@@ -36,7 +38,9 @@ protected:
 private:
     static constexpr streamsize buffer_size = 1024;
     static constexpr streamsize small_buffer_size = 2;
+    static constexpr std::size_t longest_prefix = 127;
 
+    std::string_view fetch_prefix_();
     bool write_piece_(const char* first, const char* last);
     void keep_from_(const char* first) noexcept;
     int descriptor_() const noexcept;
@@ -44,7 +48,9 @@ private:
     StreamName name_;
     ios_base::openmode mode_;
     bool small_buffer_;
-    bool prefix_pending_ = true;
+    bool prefix_pending_ = true;         ///< The hook has not been asked for the current line.
+    std::string_view unwritten_prefix_;  ///< What a failed write has left of `prefix_`.
+    char prefix_[longest_prefix + 1]{};
     char buffer_[buffer_size]{};
 };
 

@@ -31,24 +31,28 @@ void std_streambuf::keep_from_(const char* first) noexcept {
     sync_(count);
 }
 
-bool std_streambuf::checkPrefix_() {
-    if (!prefix_pending_) {
-        return true;
+std::string_view std_streambuf::fetch_prefix_() {
+    std::memset(prefix_, 0, sizeof prefix_);
+    const char* const text = getStandardPrefix(prefix_, longest_prefix);
+    if (text == nullptr) {
+        return {};
     }
-    constexpr std::size_t longestPrefix = 127;
-    char prefix[longestPrefix + 1] = {};
     // The hook may answer with a text of its own, which is not ours to change.
-    if (const char* const text = getStandardPrefix(prefix, longestPrefix)) {
-        const std::size_t length = ::strnlen(text, longestPrefix);
-        std::memmove(prefix, text, length);
-        prefix[length] = '\t';
-        const char* const end = prefix + length + 1;
-        if (impl::writeChars(descriptor_(), prefix, end) != end - prefix) {
-            return false;
-        }
+    const std::size_t length = ::strnlen(text, longest_prefix);
+    std::memmove(prefix_, text, length);
+    prefix_[length] = '\t';
+    return {prefix_, length + 1};
+}
+
+bool std_streambuf::checkPrefix_() {
+    if (prefix_pending_) {
+        unwritten_prefix_ = fetch_prefix_();
+        prefix_pending_ = false;
     }
-    prefix_pending_ = false;
-    return true;
+    const char* const first = unwritten_prefix_.data();
+    const streamsize written = impl::writeChars(descriptor_(), first, first + unwritten_prefix_.size());
+    unwritten_prefix_.remove_prefix(static_cast<std::size_t>(written));
+    return unwritten_prefix_.empty();
 }
 
 // Writes a line or part of one from the put area. A failure leaves the area with what is unwritten, so that the next
