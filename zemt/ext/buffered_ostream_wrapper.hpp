@@ -1,9 +1,10 @@
 // Lets code that formats with the library's streams print onto a stream of the standard library.
 #pragma once
 
-#include <exception>
 #include <string_view>
 
+#include "zemt/exception.hpp"
+#include "zemt/impl/cancellation.hpp"
 #include "zemt/ostream.hpp"
 
 namespace zemtc {
@@ -18,10 +19,14 @@ public:
     public:
         explicit buffer(HostStream& target) noexcept : target_(&target) { reset_(); }
 
+        // Nothing may leave a destructor, neither an exception of the target nor the thread's cancellation.
         ~buffer() override {
+            const impl::DeferredCancellation deferred;
             try {
                 forward_();
-            } catch (const std::exception&) {  // NOLINT(bugprone-empty-catch): the target's own state tells of it
+            } catch (const exception& error) {
+                error.dump();
+            } catch (...) {  // NOLINT(bugprone-empty-catch): the target's own state tells of it
             }
         }
 

@@ -5,6 +5,10 @@
 #include <sstream>
 #include <string>
 
+#include "testing/recording_hooks.hpp"
+#include "testing/threads.hpp"
+#include "zemt/stdexcept.hpp"
+
 namespace zemtc {
 namespace {
 
@@ -32,15 +36,44 @@ TEST(OstreamWrapper, ObeysTheTargetsWidthAndStopsAtAZero) {
     EXPECT_EQ(target.str(), "  a");
 }
 
-TEST(OstreamWrapper, SurvivesATargetThatThrowsAtItsEnd) {
-    std::stringbuf unwritable(std::ios::in);
-    std::ostream target(&unwritable);
-    target.exceptions(std::ios::badbit);
-    {
-        Wrapper wrapper(target);
-        wrapper << "text";
+/// A target that calls a function for every character and lets its exceptions through.
+struct ActingTarget : std::streambuf {
+    explicit ActingTarget(void (*action)()) : act(action) { stream.exceptions(std::ios::badbit); }
+
+    int overflow(int c) override {
+        act();
+        return c;
     }
-    EXPECT_TRUE(target.bad());
+
+    void (*act)();
+    std::ostream stream{this};
+};
+
+TEST(OstreamWrapper, SurvivesATargetThatThrowsAtItsEnd) {
+    testing::RecordingHooks hooks;
+    void (*const failures[])() = {
+        [] { throw std::bad_alloc(); },
+        [] { tThrow(null_pointer(__FILE__, __LINE__)); },
+        [] { throw 5; },
+    };
+    for (const auto failure : failures) {
+        ActingTarget target(failure);
+        Wrapper(target.stream).put('a');
+        EXPECT_TRUE(target.stream.bad());
+    }
+    EXPECT_EQ(hooks.caughtErrors.size(), 1U);
+}
+
+TEST(OstreamWrapper, LetsACancelledThreadEndBehindItsLastText) {
+    if (testing::cancellationUpsetsSanitizer) {
+        GTEST_SKIP();
+    }
+    ActingTarget target(pthread_testcancel);
+    EXPECT_TRUE(testing::endsByCancellation([&] {
+        Wrapper(target.stream).put('a');
+        pthread_testcancel();
+    }));
+    EXPECT_TRUE(target.stream.good());
 }
 
 }  // namespace
