@@ -143,8 +143,8 @@ public:
     long& iword(int index) { return grow_words_(index, true).long_word; }
     void*& pword(int index) { return grow_words_(index, false).pointer_word; }
 
-    /// The word at `index`, after growing the words to exactly `index + 1` where they are fewer. When that is
-    /// impossible the stream goes bad and a spare word is handed out, with the wanted half zeroed.
+    /// The word at `index`. The first 8 lie in the stream; beyond them the words grow to exactly `index + 1`. When
+    /// that is impossible the stream goes bad and a spare word is handed out, with the wanted half zeroed.
     PIWords& grow_words_(int index, bool longWordWanted);
 
     [[noreturn]] static void throwIOSFailure(const char* file, int line, const char* text);
@@ -165,7 +165,7 @@ protected:
     /// A block of `count` words, not zeroed; null without memory.
     static PIWords* allocate_words_(int count) noexcept;
     static void deallocate_words_(PIWords* block) noexcept;
-    /// Gives the heap block back, if there is one, and returns to the inline array.
+    /// Gives the heap block back, if there is one, and leaves the stream without words.
     void deallocate_words_() noexcept;
 
     int word_count() const noexcept { return word_count_; }
@@ -191,9 +191,11 @@ private:
     PIWords& refuse_word_(bool longWordWanted, int line, const char* text);
 
     PIWords fallback_word_{};
-    PIWords inline_words_[inline_word_count]{};
-    int word_count_ = inline_word_count;  ///< Above `inline_word_count` exactly while a heap block serves.
-    PIWords* words_ = inline_words_;      ///< The inline array or a block from the stream allocator.
+    /// Unset until the first word is asked for: hardly any stream uses one, and many live for a single line.
+    PIWords inline_words_[inline_word_count];
+    /// 0 until then, and above `inline_word_count` exactly while a heap block serves.
+    int word_count_ = 0;
+    PIWords* words_ = inline_words_;  ///< The inline array or a block from the stream allocator.
 };
 
 namespace impl {

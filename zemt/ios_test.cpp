@@ -56,7 +56,7 @@ TEST(Ios, NarrowsOnlyCodesBelow256) {
 }
 
 TEST(Ios, NeedsTheClassificationFacetForItsFill) {
-    const ios uninitialised;
+    const ios uninitialised{};
     try {
         uninitialised.fill();
         ADD_FAILURE();
@@ -116,6 +116,19 @@ TEST(Ios, CopiesAndSwapsInlineAndHeapWords) {
             EXPECT_EQ(a.width(), 9);
             EXPECT_EQ(a.fill(), ' ') << "a fill that was never set stays a space";
         }
+    }
+}
+
+TEST(Ios, ExchangesWordsWithAStreamThatNeverUsedOne) {
+    for (const int index : {2, 12}) {
+        ios used(nullptr);
+        ios fresh(nullptr);
+        used.iword(index) = 1;
+        used.swap_(fresh);
+        EXPECT_EQ(used.iword(index), 0);
+        EXPECT_EQ(fresh.iword(index), 1);
+        fresh.copyfmt(ios(nullptr));
+        EXPECT_EQ(fresh.iword(index), 0);
     }
 }
 

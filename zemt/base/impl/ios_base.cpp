@@ -45,8 +45,8 @@ void ios_base::deallocate_words_(PIWords* block) noexcept {
 void ios_base::deallocate_words_() noexcept {
     if (word_count_ > inline_word_count) {
         deallocate_words_(std::exchange(words_, inline_words_));
-        word_count_ = inline_word_count;
     }
+    word_count_ = 0;
 }
 
 ios_base::PIWords& ios_base::grow_words_(int index, bool longWordWanted) {
@@ -57,8 +57,8 @@ ios_base::PIWords& ios_base::grow_words_(int index, bool longWordWanted) {
     if (index == std::numeric_limits<int>::max()) {
         return refuse_word_(longWordWanted, 162, "zemt::ios_base::grow_words_ is not valid");
     }
-    const int count = index + 1;
-    PIWords* const block = allocate_words_(count);
+    const int count = std::max(index + 1, inline_word_count);
+    PIWords* const block = count == inline_word_count ? inline_words_ : allocate_words_(count);
     if (block == nullptr) {
         return refuse_word_(longWordWanted, 147, "zemt::ios_base::grow_words_ allocation failed");
     }
@@ -90,11 +90,16 @@ void ios_base::copy_words_(const ios_base& source, PIWords* block) noexcept {
 }
 
 void ios_base::swap_format_(ios_base& other) noexcept {
+    for (ios_base* const stream : {this, &other}) {
+        if (stream->word_count_ != inline_word_count) {  // Unset words must not be read.
+            std::ranges::fill(stream->inline_words_, PIWords{});
+        }
+    }
     std::swap(inline_words_, other.inline_words_);
     std::swap(word_count_, other.word_count_);
     std::swap(words_, other.words_);
     for (ios_base* const stream : {this, &other}) {
-        if (stream->word_count_ == inline_word_count) {
+        if (stream->word_count_ <= inline_word_count) {
             stream->words_ = stream->inline_words_;
         }
     }
