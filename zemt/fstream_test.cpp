@@ -5,10 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <string>
+#include <thread>
 
 #include "testing/failing_allocator.hpp"
 #include "testing/temporary_directory.hpp"
+#include "testing/threads.hpp"
 #include "zemt/codecvt.hpp"
 #include "zemt/locale.hpp"
 
@@ -157,6 +161,44 @@ TEST_F(FileStream, WorksWithTinyBuffersOnAdoptedDescriptors) {
         EXPECT_EQ(read(input, 9), "abcdefgh");
         close(ends[0]);
     }
+}
+
+TEST_F(FileStream, LosesNothingToSignals) {
+    struct sigaction interrupting = {};  // Without SA_RESTART.
+    interrupting.sa_handler = [](int) {};
+    ASSERT_EQ(sigaction(SIGUSR1, &interrupting, nullptr), 0);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    filebuf writer(memory);
+    ASSERT_TRUE(writer.open(ends[1]) && buffer.open(ends[0]));
+    const std::string text(1'000'000, 'a');  // Far more than a pipe holds, so each side often waits for the other.
+    std::string received;
+    std::atomic<bool> done = false;
+    std::jthread sending([&] {
+        writer.sputn(text.data(), static_cast<streamsize>(text.size()));
+        writer.close();
+        close(ends[1]);
+    });
+    std::jthread receiving([&] {
+        received = read(stream, text.size() + 1);
+        done = true;
+    });
+    while (!done) {
+        pthread_kill(sending.native_handle(), SIGUSR1);
+        pthread_kill(receiving.native_handle(), SIGUSR1);
+        std::this_thread::yield();
+    }
+    close(ends[0]);
+    EXPECT_TRUE(received == text);
+}
+
+TEST_F(FileStream, LetsAThreadEndThatIsCancelledWhileReading) {
+    if (testing::cancellationUpsetsSanitizer) {
+        GTEST_SKIP();
+    }
+    stream.open("/dev/zero", ios::in);
+    EXPECT_TRUE(testing::endsByCancellation([&] { stream.ignore(); }));
+    EXPECT_TRUE(stream.bad());
 }
 
 TEST_F(FileStream, ReportsRefusedWrites) {

@@ -5,7 +5,12 @@
 
 #include <new>
 
+#include "testing/locales.hpp"
+#include "testing/recording_hooks.hpp"
 #include "testing/scripted_streambuf.hpp"
+#include "testing/threads.hpp"
+#include "zemt/ctype.hpp"
+#include "zemt/num_put.hpp"
 #include "zemt/stdexcept.hpp"
 
 namespace zemtc {
@@ -133,17 +138,23 @@ TEST(OstreamFailure, SortsExceptionsOfTheBufferByType) {
     }
 }
 
+TEST_F(Ostream, ReportsAMissingFacetToTheHookUnlessItEndsALine) {
+    testing::RecordingHooks hooks;
+    stream.cache_locale_(testing::localeWithout(num_put<char>::id));
+    EXPECT_EQ((stream << "a" << 1).rdstate(), ios::badbit);
+
+    stream.clear();
+    stream.cache_locale_(testing::localeWithout(ctype<char>::id));
+    EXPECT_THROW(stream << endl, null_pointer);
+    stream.width(2);
+    EXPECT_EQ((stream << "b").rdstate(), ios::badbit);
+    EXPECT_EQ(sink.text, "a");
+    EXPECT_EQ(hooks.caughtErrors, (std::vector{1000021, 1000021}));
+}
+
 TEST_F(Ostream, LetsACancelledThreadEnd) {
-    sink.beforeWrite = [] {
-        pthread_cancel(pthread_self());
-        pthread_testcancel();
-    };
-    const auto write = [](void* target) -> void* { return &(*static_cast<ostream*>(target) << "text"); };
-    pthread_t thread{};
-    void* result = nullptr;
-    ASSERT_EQ(pthread_create(&thread, nullptr, write, &stream), 0);
-    ASSERT_EQ(pthread_join(thread, &result), 0);
-    EXPECT_EQ(result, PTHREAD_CANCELED);
+    sink.beforeWrite = pthread_testcancel;
+    EXPECT_TRUE(testing::endsByCancellation([&] { stream << "text"; }));
     EXPECT_TRUE(stream.bad());
 }
 
