@@ -107,7 +107,8 @@ protected:
     virtual int_type uflow();
     /// Puts `c` back where the get area can't; end-of-file asks for a plain step back.
     virtual int_type pbackfail(int_type c);
-    /// Copies into the put area and calls `overflow` whenever that is full.
+    /// Copies into the put area and calls `overflow` whenever that is full. The streams don't call this for a text
+    /// that fits, so a buffer that must see every text here keeps no put area.
     virtual streamsize xsputn(const Char* source, streamsize count);
     /// Makes room and writes `c`, unless that is end-of-file. Any result but end-of-file is success.
     virtual int_type overflow(int_type c);

@@ -11,9 +11,11 @@ namespace zemtc::impl {
 template <class Char, class Traits>
 void handleStreamException(basic_ios<Char, Traits>& stream);
 
-/// Runs `operation` and returns the state bits that it returns, or `goodbit` when its exception ended here.
+/// Runs `operation` and returns the state bits that it returns, or `goodbit` when its exception ended here. Inlined,
+/// because handing over what the operation captures would cost as much as a short operation itself.
 template <class Char, class Traits, class Operation>
-ios_base::iostate tryGuarded(basic_ios<Char, Traits>& stream, Operation operation) {
+[[gnu::always_inline]] inline ios_base::iostate tryGuarded(basic_ios<Char, Traits>& stream,
+                                                           const Operation& operation) {
     try {
         return operation();
     } catch (...) {
@@ -33,7 +35,7 @@ void addState(basic_ios<Char, Traits>& stream, ios_base::iostate bits) {
 /// Runs `operation` and adds the bits that it returns to the state. That happens outside the guard, which would
 /// otherwise catch the stream's own failure.
 template <class Char, class Traits, class Operation>
-void runGuarded(basic_ios<Char, Traits>& stream, Operation operation) {
+void runGuarded(basic_ios<Char, Traits>& stream, const Operation& operation) {
     addState(stream, tryGuarded(stream, operation));
 }
 

@@ -130,7 +130,8 @@ bool basic_istream<Char, Traits>::skip_white_space_() {
 }
 
 template <class Char, class Traits>
-basic_istream<Char, Traits>& basic_istream<Char, Traits>::getline(Char* line, streamsize size, Char delimiter) {
+[[gnu::flatten]] basic_istream<Char, Traits>& basic_istream<Char, Traits>::getline(Char* line, streamsize size,
+                                                                                   Char delimiter) {
     gcount_ = 0;
     streamsize stored = 0;
     ios_base::iostate bits = ios_base::goodbit;
@@ -271,8 +272,8 @@ template <class Char, class Traits>
 basic_iostream<Char, Traits>::~basic_iostream() = default;
 
 template <class Char, class Traits>
-basic_istream<Char, Traits>& getline(basic_istream<Char, Traits>& stream, basic_string<Char, Traits>& line,
-                                     Char delimiter) {
+[[gnu::flatten]] basic_istream<Char, Traits>& getline(basic_istream<Char, Traits>& stream,
+                                                      basic_string<Char, Traits>& line, Char delimiter) {
     if (!stream.sentry(true)) {
         return stream;
     }

@@ -180,7 +180,7 @@ basic_ostream<Char, Traits>& basic_ostream<Char, Traits>::put_(Char c) {
 
 template <class Char, class Traits>
 basic_ostream<Char, Traits>& basic_ostream<Char, Traits>::write(const Char* text, streamsize count) {
-    if (sentry()) {
+    if (!store_directly_(text, count) && sentry()) {
         impl::runGuarded(*this,
                          [&] { return this->rdbuf()->sputn(text, count) != count ? ios_base::badbit : sync_unit_(); });
     }
