@@ -1,0 +1,256 @@
+// Inserting, replacing and deleting a record.
+//
+// A replacement puts the new record on disk before it marks the old one, so at every moment one of them is in force. A
+// crash in between leaves both active: readers find the older one, and the next put marks both.
+#include <errno.h>
+#include <stdlib.h>
+#include <string.h>
+
+#include "Interfaces/SecureStore/impl/qsecplimsec_internal.h"
+
+static const char KEY_CHARACTERS[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ_/0123456789.-_";
+
+typedef struct Put {
+    const char* value;  ///< Null for a deletion.
+    bool plain;
+    char ident[QSEC_PLIMSEC_MAX_RECORD_KEY];
+    qsecplimsecKey key;
+    bool deletedAny;
+    long* replaced;  ///< Where the active records with the key start, oldest first.
+    size_t replacedCount;
+} Put;
+
+qsecPlimsecPutRecordAPI* Quenda_qsecPlimsecPutRecordAPIGet(void) {
+    qsecPlimsecPutRecordAPI* const request = qsecplimsec_allocData(sizeof *request);
+    qsecPlimsecPutOptions* const options = qsecplimsec_allocData(sizeof *options);
+    if (request == NULL || options == NULL) {
+        qsecplimsec_free(request);
+        qsecplimsec_free(options);
+        return NULL;
+    }
+    request->pOptions = options;
+    request->guard = options->guard = QSEC_PLIMSEC_GUARD;
+    return request;
+}
+
+void Quenda_qsecPlimsecPutRecordAPIRelease(qsecPlimsecPutRecordAPI* request) {
+    if (request != NULL) {
+        qsecplimsec_ProcessingInfoFree(request->out_pProcessingInfo);
+        qsecplimsec_free(request->pOptions);
+        qsecplimsec_free(request);
+    }
+}
+
+// Deletion bytes
+
+/// The caller has the message for a failed write.
+static int setDeletionByte(FILE* file, const Put* put, long recordStart, int value) {
+    if (fseek(file, recordStart + QSECPLIMSEC_DELETION_OFFSET, SEEK_SET) != 0) {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_FILE_CORRUPTION,
+                                "Failed seeking to the delete flag of the '%s' record" QSECPLIMSEC_REPAIR_ADVICE,
+                                QSECPLIMSEC_SHOWN(put->ident));
+    }
+    return PLIMSEC_FPUTC(value, file) != EOF ? QSEC_PLIMSEC_RC_OK : QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION;
+}
+
+/// Marks records and flushes; the oldest, which is in force, goes last. `unmarked` receives how many of the first ones
+/// were not reached.
+static int markDeleted(FILE* file, const Put* put, const long* recordStarts, size_t count, size_t* unmarked) {
+    int rc = QSEC_PLIMSEC_RC_OK;
+    *unmarked = count;
+    while (*unmarked > 0 && (rc = setDeletionByte(file, put, recordStarts[*unmarked - 1], 1)) == QSEC_PLIMSEC_RC_OK) {
+        --*unmarked;
+    }
+    if (rc == QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION || (rc == QSEC_PLIMSEC_RC_OK && !qsecplimsec_flushToDisk(file))) {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Failed marking the '%s' record deleted",
+                                QSECPLIMSEC_SHOWN(put->ident));
+    }
+    return rc;
+}
+
+// Insertion
+
+static int appendRecord(FILE* file, const Put* put, long endOfFile) {
+    size_t length;
+    uint8_t* payload;
+    int rc = qsecplimsec_getPayloadRecordDataFromApplicationData(put->plain, false, 0, put->value, &put->key, &length,
+                                                                 &payload);
+    if (rc != QSEC_PLIMSEC_RC_OK) {
+        return rc;
+    }
+    qsecplimsecDataHeader header = {.isStoredAsPlaintext = put->plain};
+    memcpy(header.ident, put->ident, sizeof header.ident);
+    qsecplimsec_getEnvironmentInfo(&header.environment);
+    rc = fseek(file, endOfFile, SEEK_SET) == 0 ? qsecplimsec_writeRecord(file, &header, payload, length)
+                                               : QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION;
+    qsecplimsec_free(payload);
+
+    if (rc == QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION) {
+        return qsecplimsec_fail(rc, "Writing record '%s'", QSECPLIMSEC_SHOWN(put->ident));
+    }
+    if (rc == QSEC_PLIMSEC_RC_OK && !qsecplimsec_flushToDisk(file)) {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION,
+                                "Succeed fwrite record '%s' but failed in flushing", QSECPLIMSEC_SHOWN(put->ident));
+    }
+    return rc;
+}
+
+/// Takes back a failed insertion, whose failure has been reported. The new record goes only when the old ones are
+/// active again; otherwise it is all that is left of the key.
+static void undoInsertion(FILE* file, const Put* put, size_t firstMarked, long formerEnd) {
+    for (size_t i = firstMarked; i < put->replacedCount; ++i) {
+        if (setDeletionByte(file, put, put->replaced[i], 0) != QSEC_PLIMSEC_RC_OK) {
+            return;
+        }
+    }
+    // A flush may fail here as it did before. The file's content is right all the same.
+    if (firstMarked < put->replacedCount) {
+        PLIMSEC_SYSTEM_FLUSH(file);
+    }
+    if (qsecplimsec_truncate(file, formerEnd)) {
+        PLIMSEC_SYSTEM_FLUSH(file);
+    }
+}
+
+static int insert(FILE* file, const Put* put, long endOfFile) {
+    size_t unmarked = put->replacedCount;
+    int rc = appendRecord(file, put, endOfFile);
+    if (rc == QSEC_PLIMSEC_RC_OK && put->replacedCount > 0) {
+        rc = markDeleted(file, put, put->replaced, put->replacedCount, &unmarked);
+    }
+    if (rc != QSEC_PLIMSEC_RC_OK) {
+        undoInsertion(file, put, unmarked, endOfFile);
+    }
+    return rc;
+}
+
+// The scan
+
+static bool isActiveRecordOf(const Put* put, const qsecplimsecScan* scan) {
+    return !scan->isFinal && !scan->dataHeader.isDeleted &&
+           memcmp(scan->dataHeader.ident, put->ident, sizeof put->ident) == 0;
+}
+
+static int insertionCallback(qsecplimsecScan* scan, void* context) {
+    Put* const put = context;
+    if (scan->isFinal) {
+        return insert(scan->file, put, scan->recordStart);
+    }
+    if (isActiveRecordOf(put, scan)) {
+        long* const replaced = realloc(put->replaced, (put->replacedCount + 1) * sizeof *replaced);
+        if (replaced == NULL) {
+            return QSEC_PLIMSEC_RC_LOW_MEMORY;
+        }
+        put->replaced = replaced;
+        put->replaced[put->replacedCount++] = scan->recordStart;
+    }
+    return QSEC_PLIMSEC_RC_OK;
+}
+
+/// Marks at once: a deletion must reach a damaged record before the scan stops there.
+static int deletionCallback(qsecplimsecScan* scan, void* context) {
+    Put* const put = context;
+    if (!isActiveRecordOf(put, scan)) {
+        return QSEC_PLIMSEC_RC_OK;
+    }
+    put->deletedAny = true;
+    size_t unmarked;
+    return markDeleted(scan->file, put, &scan->recordStart, 1, &unmarked);
+}
+
+static int scanAndWrite(FILE* file, Put* put) {
+    if (put->value != NULL) {
+        return qsecplimsec_genericLooper(file, put, insertionCallback, false, 0);
+    }
+    const int rc = qsecplimsec_genericLooper(file, put, deletionCallback, false, 0);
+    if (!put->deletedAny && (rc == QSEC_PLIMSEC_RC_OK || rc == QSEC_PLIMSEC_RC_FILE_CORRUPTION)) {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_RECORD_NOT_FOUND, "Record with key '%s' not found in secure storage",
+                                QSECPLIMSEC_SHOWN(put->ident));
+    }
+    return rc;
+}
+
+static int openOrCreate(const char* path, FILE** file) {
+    *file = qsecplimsec_openFile(path, true);
+    if (*file != NULL) {
+        return QSEC_PLIMSEC_RC_OK;
+    }
+    if (errno != ENOENT) {  // creating would empty it
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", path);
+    }
+    return createLimitedAccessFile(path, file, true);
+}
+
+static int putLocked(qsecplimsecConfiguration* configuration, void* context) {
+    Put* const put = context;
+    FILE* file;
+    int rc = openOrCreate(configuration->dataFile, &file);
+    if (rc == QSEC_PLIMSEC_RC_OK) {
+        rc = qsecplimsec_refuseRemnants();
+    }
+    if (rc == QSEC_PLIMSEC_RC_OK) {
+        rc = qsecplimsec_getKeyFromKeyfile(&put->key);
+    }
+    if (rc == QSEC_PLIMSEC_RC_OK) {
+        rc = scanAndWrite(file, put);
+    }
+    qsecplimsec_closeFile(file);
+    SecureClearMemory(&put->key, sizeof put->key);
+    free(put->replaced);
+    return rc;
+}
+
+// The request
+
+static int checkArguments(const char* key, const char* value, bool plain) {
+    if (strlen(key) > QSEC_PLIMSEC_MAX_RECORD_KEY) {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_RECORD_KEY_FORMAT,
+                                "Record key \"%s\" is longer than the permitted length of %d characters", key,
+                                QSEC_PLIMSEC_MAX_RECORD_KEY);
+    }
+    if (value == NULL) {
+        return QSEC_PLIMSEC_RC_OK;
+    }
+    const size_t permitted = strspn(key, KEY_CHARACTERS);
+    if (key[permitted] != '\0') {
+        return qsecplimsec_fail(QSEC_PLIMSEC_RC_RECORD_KEY_FORMAT,
+                                "Record key \"%s\" contains illegal character at index %d. Allowed are only \"%s\"",
+                                key, (int)permitted, KEY_CHARACTERS);
+    }
+    if (key[0] == '/' || strchr(key, '/') == NULL) {
+        return qsecplimsec_fail(
+            QSEC_PLIMSEC_RC_RECORD_KEY_FORMAT,
+            "Record key \"%s\" either does not contain a \"/\" character at all or it contains it at the very first "
+            "position. Valid record keys start with a non-initial namespace prefix, followed by the slash character, "
+            "followed by other characters.",
+            key);
+    }
+    const int limit = plain ? QSEC_PLIMSEC_MAX_PLAIN_VALUE : QSEC_PLIMSEC_MAX_ENCRYPTED_VALUE;
+    if (strlen(value) > (size_t)limit) {
+        return qsecplimsec_fail(
+            QSEC_PLIMSEC_RC_VALUE_TOO_LONG,
+            "Record data for key \"%s\" is longer than the permitted length of %d characters for %s character data",
+            key, limit, plain ? "plaintext" : "encrypted");
+    }
+    return QSEC_PLIMSEC_RC_OK;
+}
+
+static int putRecord(qsecplimsecConfiguration* configuration, void* argument) {
+    const qsecPlimsecPutRecordAPI* const request = argument;
+    const char* const key = request->in_pRecordKey != NULL ? request->in_pRecordKey : "";
+    Put put = {.value = request->in_pValue, .plain = request->in_isPlaintext == 1};
+    const int rc = checkArguments(key, put.value, put.plain);
+    if (rc != QSEC_PLIMSEC_RC_OK) {
+        return rc;
+    }
+    qsecplimsec_strCopyFromNullTermToBlankPadded(put.ident, key);
+    qsecplimsec_normalizeIdent(put.ident);
+    if (put.value != NULL && !put.plain) {
+        qsecplimsec_prepareRandom();
+    }
+    return qsecplimsec_runLocked(configuration, putLocked, &put);
+}
+
+void Quenda_qsecPlimsecPutRecord(qsecPlimsecPutRecordAPI* request) {
+    qsecplimsec_runRequest(putRecord, request, &request->out_pProcessingInfo);
+}
