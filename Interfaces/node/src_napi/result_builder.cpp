@@ -67,7 +67,9 @@ void InternalResultSetBuilder::appendArrayHeader(std::int32_t count) {
 }
 
 void InternalResultSetBuilder::trim() {
-    if (m_buffer.bytes && !m_buffer.isCacheable && m_buffer.resize(m_writePos)) {
+    // A grown buffer stays whole. The allocator learns from the largest block that is freed what to keep pages for;
+    // after a trimmed one, the next result of that size would get fresh pages and take twice as long.
+    if (m_buffer.bytes && !m_buffer.isCacheable && m_buffer.capacity < kGrowthStep && m_buffer.resize(m_writePos)) {
         m_usableSize = m_writePos;
     }
 }

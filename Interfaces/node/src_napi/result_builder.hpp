@@ -64,7 +64,7 @@ public:
     void endRow() { ++m_rowCount; }
     std::int32_t columnCount() const { return m_columnCount; }
 
-    /// After the last item, on the thread that wrote it: frees the unused end of a buffer that no cache will take.
+    /// After the last item, on the thread that wrote it: frees the unused end of a small buffer that no cache takes.
     /// Small results would else wait for the JavaScript thread in blocks so large that freeing each one shrinks the
     /// writer's heap, and the next makes it grow again.
     void trim();
