@@ -1,0 +1,182 @@
+// Stores, lists, reads and deletes the user keys with which a connection can log on.
+//
+// The store is the one that the client uses, in ~/.zqb/<node name>. To try it elsewhere:
+//
+//     export ZQB_USE_STORE_PATH=$(mktemp -d)
+//     user_keys changekey
+//     echo secret | user_keys set sales db.example.com:30015 ALICE
+//     user_keys list
+#include <termios.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+
+#include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
+#include "Interfaces/SecureStore/impl/SecureStore.hpp"
+#include "kernel/flat/secure_clear.h"
+#include "kernel/sec/rng/rng.h"
+#include "kernel/thr/thr.h"
+#include "zemt/exception.hpp"
+#include "zemt/string.hpp"
+
+namespace {
+
+using namespace SecureStore;
+
+constexpr char Usage[] =
+    "user_keys set KEY HOST:PORT USER [DATABASE]   store a key; its password is read from standard input\n"
+    "user_keys list                                show all keys\n"
+    "user_keys get KEY                             read a key as a connection does\n"
+    "user_keys delete KEY                          delete a key\n"
+    "user_keys changekey                           give the store a new encryption key, and drop what was deleted\n";
+
+enum ExitStatus { Done, Failed, BadUsage };
+
+ExitStatus fail(const char* message) {
+    std::fprintf(stderr, "%s\n", message);
+    return Failed;
+}
+
+/// A line of standard input, which a terminal does not show.
+class Password {
+public:
+    Password() {
+        termios settings{};
+        const bool isTerminal = tcgetattr(STDIN_FILENO, &settings) == 0;
+        if (isTerminal) {
+            termios silent = settings;
+            silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
+            tcsetattr(STDIN_FILENO, TCSAFLUSH, &silent);
+            std::fputs("Password: ", stderr);
+        }
+        std::setvbuf(stdin, nullptr, _IONBF, 0);  // no copy that nobody wipes
+        m_wasRead = std::fgets(m_text, sizeof m_text, stdin) != nullptr;
+        m_text[std::strcspn(m_text, "\n")] = '\0';
+        if (isTerminal) {
+            tcsetattr(STDIN_FILENO, TCSAFLUSH, &settings);
+        }
+    }
+    Password(const Password&) = delete;
+    ~Password() { SecureClearMemory(m_text, sizeof m_text); }
+
+    bool isValid() const { return m_wasRead && std::strlen(m_text) <= QSEC_PLIMSEC_MAX_ENCRYPTED_VALUE; }
+    const char* text() const { return m_text; }
+
+private:
+    char m_text[QSEC_PLIMSEC_MAX_ENCRYPTED_VALUE + 2] = {};
+    bool m_wasRead;
+};
+
+bool fits(const char* key, const char* suffix) {
+    return recordName(key, suffix).size() <= QSEC_PLIMSEC_MAX_RECORD_KEY;
+}
+
+/// A null value deletes the record, if there is one.
+void put(const char* key, const char* suffix, const char* value, bool plaintext) {
+    const CallPlimsecPut call(recordName(key, suffix).c_str(), value, plaintext);
+    if (call.rc() != QSEC_PLIMSEC_RC_OK && call.rc() != QSEC_PLIMSEC_RC_RECORD_NOT_FOUND) {
+        raiseCallFailed(call.info());
+    }
+}
+
+ExitStatus setKey(const char* key, const char* environment, const char* user, const char* database) {
+    // All that could be refused is checked first: a key of which only some records are new can't be read.
+    if (!fits(key, database != nullptr ? DatabaseNameSuffix : PasswordSuffix)) {
+        return fail("The name of a key has at most 48 characters, or 43 with a database.");
+    }
+    if (std::strlen(user) > QSEC_PLIMSEC_MAX_PLAIN_VALUE ||
+        (database != nullptr && std::strlen(database) > QSEC_PLIMSEC_MAX_PLAIN_VALUE)) {
+        return fail("The name of the user or the database is too long.");
+    }
+    const Password password;
+    if (!password.isValid()) {
+        return fail("A password of at most 128 bytes is needed.");
+    }
+    Rng_PseudoRandomInit(RNG_DEFAULT_STRENGTH, false);  // takes a second, for which nobody should have to wait
+
+    const StoreLock lock(true);  // so that no other record gets between these
+    put(key, ConnectionEnvSuffix, environment, true);
+    if (fits(key, DatabaseNameSuffix)) {
+        put(key, DatabaseNameSuffix, database, true);
+    }
+    put(key, UserSuffix, user, true);
+    put(key, PasswordSuffix, password.text(), false);
+    return Done;
+}
+
+ExitStatus listKeys() {
+    const StoreLock lock(true);
+    return CallPlimsecListZQBKeys(false, nullptr).rc() == QSEC_PLIMSEC_RC_OK ? Done : Failed;
+}
+
+ExitStatus getKey(const char* key) {
+    zemtc::allocator& allocator = zemtc::allocator::global_allocator();
+    Corvane::EncodedString environment(allocator);
+    Corvane::EncodedString user(allocator);
+    Corvane::EncodedString password(allocator, true);
+    Corvane::EncodedString database(allocator);
+    if (!getKeyInformation(key, nullptr, nullptr, environment, user, password, database, true, false, nullptr, nullptr,
+                           nullptr)) {
+        return fail("There is no such key.");
+    }
+    std::printf("environment: %s\ndatabase:    %s\nuser:        %s\npassword:    %s\n", environment.buffer(),
+                database.buffer(), user.buffer(), password.isEmpty() ? "(empty)" : "(readable, not shown)");
+    return Done;
+}
+
+/// Goes on after a failure: a deletion marks what stands before the damage, and that is how a store is repaired.
+ExitStatus deleteKey(const char* key) {
+    const StoreLock lock(true);
+    ExitStatus status = Done;
+    bool found = false;
+    for (const char* suffix : {PasswordSuffix, UserSuffix, DatabaseNameSuffix, ConnectionEnvSuffix}) {
+        if (fits(key, suffix)) {
+            const CallPlimsecPut call(recordName(key, suffix).c_str(), nullptr, true);
+            found |= call.rc() != QSEC_PLIMSEC_RC_RECORD_NOT_FOUND;
+            if (call.rc() < 0) {
+                status =
+                    fail(call.info().pErrorText != nullptr ? call.info().pErrorText : qsecplimsec_rc_name(call.rc()));
+            }
+        }
+    }
+    return found ? status : fail("There is no such key.");
+}
+
+ExitStatus run(std::string_view command, int count, char** arguments) {
+    setConfig(nullptr, false, true);
+    if (command == "set" && (count == 3 || count == 4)) {
+        return setKey(arguments[0], arguments[1], arguments[2], count == 4 ? arguments[3] : nullptr);
+    }
+    if (command == "list" && count == 0) {
+        return listKeys();
+    }
+    if (command == "get" && count == 1) {
+        return getKey(arguments[0]);
+    }
+    if (command == "delete" && count == 1) {
+        return deleteKey(arguments[0]);
+    }
+    if (command == "changekey" && count == 0) {
+        std::printf("%d passwords were encrypted anew.\n", changeKey());
+        return Done;
+    }
+    return BadUsage;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    ThrSharedLibraryAware();
+    try {
+        const ExitStatus status = argc >= 2 ? run(argv[1], argc - 2, argv + 2) : BadUsage;
+        if (status == BadUsage) {
+            std::fputs(Usage, stderr);
+        }
+        return status;
+    } catch (const zemtc::exception& error) {
+        error.mark_processed();
+        return fail(error.what(zemtc::allocator::global_allocator()).c_str());
+    }
+}
