@@ -14,6 +14,9 @@
 #include "Interfaces/Corvane/impl/ConnectOptionsRequest.hpp"
 #include "Interfaces/Corvane/impl/HostSystem.hpp"
 #include "Interfaces/Corvane/impl/LibraryErrorCodes.hpp"
+#include "Interfaces/SecureStore/impl/SecureStore.hpp"
+#include "Interfaces/SecureStore/impl/UserProfile.hpp"
+#include "kernel/thr/thr.h"
 #include "zemt/stdexcept.hpp"
 
 namespace Corvane {
@@ -70,7 +73,8 @@ bool useTransport(const Runtime::CommunicationPtr& communication, Runtime::Error
 // ---- The runtime of the process
 
 void ClientRuntimeInitialize(void* /*unused*/) {
-    // The handler comes first: should it be refused, no runtime is left behind for the next try to build over.
+    ThrSharedLibraryAware();
+    // The handler comes before the runtime: should it be refused, none is left behind for the next try to build over.
     HostSystem::callInForkedChild(forkedChild);
     ClientRuntimeInstance = new (ClientRuntimeSpace) ClientRuntime;
 }
@@ -86,6 +90,7 @@ ClientRuntime::ClientRuntime()
       m_osUsername("Unknown", clientlib_allocator()) {
     ExecutionClient::Context::self();
     m_traceManager.init(&m_tracer);
+    SecureStore::getInstallationIniVirtualHost(m_virtualHostName);
     HostSystem::getEffectiveUserName(m_osUsername);
 }
 
@@ -181,6 +186,22 @@ void ClientRuntime::setRuntimeError(Error& error, const zemtc::exception& except
         error.set(Error::UNKNOWN, NO_MESSAGE);
     }
     exception.mark_processed();
+}
+
+// ---- The user's profile
+
+void handleException(const zemtc::exception& exception, const char* userName, const char* hostName,
+                     zemtc::string& errorText, bool close) {
+    exception.mark_processed();
+    char expanded[256] = "";
+    const zemtc::exception_node* const message = exception.begin();
+    if (message != nullptr) {
+        message->expand(expanded, sizeof expanded);
+    }
+    errorText.assign("profile path error: ").append(message != nullptr ? expanded : NO_MESSAGE);
+    if (close) {
+        SecureStore::UserProfile::closeUserProfilePath(userName, hostName, false);
+    }
 }
 
 }  // namespace Corvane

@@ -96,4 +96,9 @@ void ClientRuntimeInitialize(void* unused);
 /// Runs in the child after every fork.
 void forkedChild();
 
+/// Describes a failure to find or open a user's profile directory. With `close` it then hands back the profile that
+/// was opened under these names, which may raise in turn.
+void handleException(const zemtc::exception& exception, const char* userName, const char* hostName,
+                     zemtc::string& errorText, bool close);
+
 }  // namespace Corvane

@@ -138,6 +138,17 @@ TEST(ClientRuntime, KeepsErrorTextsWithinTheRecord) {
     EXPECT_EQ(describe(error), "99999 Unknown error (no message)");
 }
 
+TEST(ClientRuntime, DescribesAFailureOfTheProfilePathBeforeItClosesThat) {
+    zemtc::string text("stale", zemtc::allocator::global_allocator());
+
+    handleException(zemtc::exception(__FILE__, __LINE__, 7, std::string(300, 'y').c_str()), "bob", "db1", text, false);
+    EXPECT_EQ(text.view(), "profile path error: " + std::string(255, 'y'));
+
+    EXPECT_EQ(testing::messageOf<zemtc::exception>([&] { handleException({}, "bob", "db1", text, true); }),
+              "Impersonation not supported, use sudo on this platform");
+    EXPECT_EQ(text.view(), "profile path error: Unknown error (no message)");
+}
+
 TEST(ClientRuntime, WipesThePasswordOfTheCachedKey) {
     Runtime::SecureStoreKeyCache cache;
     cache.keyName.assign("KEY");
