@@ -19,7 +19,8 @@ namespace orvik_talvo_client_2_28_20 {
 class Connection;
 
 /// Calls and the deferred jobs of connections are numbered in one sequence, in the order in which the JavaScript thread
-/// made them. A job is due for the calls that came after it, not for those that were only still queued.
+/// made them. A job is due for the calls that came after it, not for those that were only still queued. A
+/// connect takes a number too, to tell its own calls from those of an earlier session.
 namespace CallOrder {
 
 /// The number for a new job. JavaScript thread only.

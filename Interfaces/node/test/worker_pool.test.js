@@ -84,9 +84,9 @@ test('a call under a new key gets its turn behind those from before the reconnec
     const release = occupyWorker({ threadPoolKey: 'old' });
     const connection = connect(t, { threadPoolKey: 'old' });
     const answered = [];
-    const ask = (n) => call(connection, 'commit').then(() => answered.push(n));
+    const ask = (n) => call(connection, 'commit').finally(() => answered.push(n));
 
-    const first = ask(1);
+    const first = assert.rejects(ask(1), { code: -20006 });
     connection.disconnect();
     connection.connect({ threadPoolKey: 'new' });
     const second = ask(2);
@@ -102,13 +102,13 @@ test('when all workers are stuck a temporary one helps out, unless that is switc
             connection.connect({ DLCHECKINTERVAL: 1 });
             driver.__runCallbacks(); // a drain that finds the pool idle puts the interval in force
             const release = occupyWorker();
-            const reconnect = (parameters) => connection.disconnect() ?? connection.connect(parameters);
+            const connectWith = (parameters) => driver.createConnection().connect(parameters);
 
             // At first the environment has switched it off.
             for (const [switchOff, switchOn] of [
                 [() => {}, () => driver.setDeadlockPreventionEnabled(true)],
-                [() => driver.setDeadlockPreventionEnabled('off'), () => reconnect({ PREVENTDEADLOCK: true })],
-                [() => reconnect({ PREVENTDEADLOCK: 'no' }), () => driver.setDeadlockPreventionEnabled('1')],
+                [() => driver.setDeadlockPreventionEnabled('off'), () => connectWith({ PREVENTDEADLOCK: true })],
+                [() => connectWith({ PREVENTDEADLOCK: 'no' }), () => driver.setDeadlockPreventionEnabled('1')],
             ]) {
                 switchOff();
                 await until(() => driver.getAsyncRunning('') === 1);
