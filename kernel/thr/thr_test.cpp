@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "BasisClient/IO/FileAccess/Directory.hpp"
 #include "kernel/thr/thr_sync.h"
 #include "testing/process_end.hpp"
 #include "testing/temporary_directory.hpp"
@@ -328,6 +329,13 @@ TEST(Replacements, ADirectoryEndsWithoutAnError) {
     EXPECT_EQ(errno, 0);
     closedir(stream);
     EXPECT_EQ(names, (std::set<std::string>{".", "..", "file"}));
+}
+
+TEST(Replacements, RemovingATreeGetsByWithOneDirectoryEntry) {
+    const testing::TemporaryDirectory directory;
+    directory.write("tree/branch/twig/leaf", "");
+    FileAccessClient::directoryRemoveRecursively(directory.path("tree").c_str());
+    EXPECT_TRUE(std::filesystem::is_empty(directory.path()));
 }
 
 TEST(Texts, TellWhatWentWrong) {
