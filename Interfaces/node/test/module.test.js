@@ -133,6 +133,7 @@ test('loading can be tried again after every failure, and nothing connects befor
     withBareAddon(
         (addon, assert) => {
             const failure = (message) => ({ code: -20005, sqlState: 'HY000', message });
+            const versionStart = 'node.js driver version: 2.28.020.1776191499: tuplib version: ';
             const assertUnusable = () => {
                 assert.throws(() => addon.createConnection().connect({}), failure("Can't initialize DQAPI"));
                 assert.throws(() => addon.createPool({}).getConnection(), failure("Can't initialize DQAPI"));
@@ -144,7 +145,7 @@ test('loading can be tried again after every failure, and nothing connects befor
             // The library refuses both versions at the first load, and the newer one at the second.
             for (const path of ['', '/missing/libdqapi_r.so', process.env.LIBRARY]) {
                 assert.throws(() => addon.__loadDqapi(path), failure('Failed to load DQAPI.'));
-                assert.equal(addon.getDriverVersion(), 'node.js driver version: 2.28.020.1776191499: tuplib version: .');
+                assert.equal(addon.getDriverVersion(), `${versionStart}.`);
                 assertUnusable();
             }
             assert.equal(addon.__loadDqapi(process.env.LIBRARY), undefined);

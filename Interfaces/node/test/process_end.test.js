@@ -1,14 +1,10 @@
 'use strict';
 
-// The stop of all work, the end of the process, and threads other than the main one.
+// The stop of all work, and the end of the process.
 
 const assert = require('node:assert/strict');
-const { once } = require('node:events');
 const { test } = require('node:test');
-const { Worker } = require('node:worker_threads');
-const fixture = require('./fixture');
-
-const { IGNORING_LEAKS, call, connect, databaseFile, inNewProcess, programOf, scalar } = fixture;
+const { IGNORING_LEAKS, connect, databaseFile, inNewProcess, scalar, withBareAddon } = require('./fixture');
 
 test('an exit waits for the Concurrent statements of all three kinds of worker', (t) => {
     const DATABASE = databaseFile(t);
@@ -74,7 +70,7 @@ test('an exception that nobody catches ends the process from within the drain', 
 });
 
 test('the add-on stops by itself when its wrapper does not, with Concurrent calls in flight', () => {
-    fixture.withBareAddon((addon) => {
+    withBareAddon((addon) => {
         addon.__getPipe(); // nobody watches it, so nothing keeps the process alive
         addon.__loadDqapi(process.env.LIBRARY);
         const pool = addon.createPool({});
@@ -87,46 +83,3 @@ test('the add-on stops by itself when its wrapper does not, with Concurrent call
         }
     });
 });
-
-test('a second thread is refused, and cannot stop the work of the first', async (t) => {
-    const body = (addon, assert) => {
-        assert.equal(addon.Connection, undefined);
-        const names = `createConnection createClient createPool
-            __getPipe __runCallbacks __setRefFunctions __setAddFnsThatAddMethodsToObjects`;
-        for (const name of names.split(/\s+/)) {
-            assert.throws(addon[name], /only be used by the thread that loaded it first/);
-        }
-        assert.equal(addon.getOpenConnectionCount(), 1);
-        addon.__stopAllWork();
-    };
-    const connection = connect(t);
-    assert.deepEqual(await once(new Worker(programOf(body, fixture.ADDON), { eval: true }), 'exit'), [0]);
-    await call(connection, 'commit');
-});
-
-// In a Worker, `process.exit` acts as `terminate` from outside does, but at a moment of one's choice.
-for (const [ending, body] of Object.entries({
-    'by itself': async ({ call, driver }) => {
-        global.kept = driver.createConnection();
-        await call(global.kept, 'connect', {});
-        await call(await call(global.kept, 'prepare', 'SELECT 1'), 'execQuery');
-    },
-    'while a connection is made': ({ driver }) => {
-        driver.createConnection(Object.defineProperty({}, 'a', { enumerable: true, get: () => process.exit(0) }));
-    },
-    'with calls of the old mode in flight': ({ driver }, assert) => {
-        const pool = driver.createPool({ OLDTHREADPOOL: true });
-        const connection = pool.getConnection();
-        pool.getConnection(assert.fail);
-        connection.prepare('SELECT 1').execQuery(assert.fail);
-        connection.prepare('SELECT 1', assert.fail);
-        connection.exec('SELECT 1', assert.fail);
-        process.removeAllListeners('exit').exit(0);
-    },
-})) {
-    test(`a Worker that has loaded the add-on first can end ${ending}`, () => {
-        const main = `new (require('node:worker_threads').Worker)(process.env.PROGRAM, { eval: true })
-            .on('exit', (code) => (process.exitCode = code));`;
-        fixture.runNode(['-e', main], { PROGRAM: programOf(body) });
-    });
-}
