@@ -11,9 +11,11 @@
 
 #include "Authentication/Shared/Manager/Trace.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
+#include "Crypto/Shared/Primitive/EntropyPool.hpp"
 #include "Crypto/Shared/Provider/Provider.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/printed.hpp"
+#include "testing/process_end.hpp"
 #include "testing/recorded_topics.hpp"
 #include "testing/wipe_checking_allocator.hpp"
 #include "zemt/stdexcept.hpp"
@@ -290,20 +292,18 @@ TEST(PasswordLogon, RefusesABadChallenge) {
 }
 
 TEST(PasswordLogon, RefusesAFalseServer) {
+    const auto oneBitOff = [](Bytes proof) {
+        proof.back() ^= 1;
+        return join({proof, cookie});
+    };
+    const auto oneByteShort = [](Bytes proof) { return join({proof.substr(0, 31), cookie}); };
+    const auto emptyProof = [](Bytes) { return join({"", cookie}); };
+    const auto nothing = [](Bytes) { return Bytes(); };
     const std::pair<std::function<Bytes(Bytes)>, const char*> rows[] = {
-        {[](Bytes proof) {
-             return proof.back() ^= 1, join({proof, cookie});
-         },
-         "Client nonce does not match"},
-        {[](Bytes proof) {
-             return join({proof.substr(0, 31), cookie});
-         },
-         "Client nonce does not match"},
-        {[](Bytes) {
-             return join({"", cookie});
-         },
-         "Client nonce does not match"},
-        {[](Bytes) { return Bytes(); }, "Could not read embedded parameters"},
+        {oneBitOff, "Client nonce does not match"},
+        {oneByteShort, "Client nonce does not match"},
+        {emptyProof, "Client nonce does not match"},
+        {nothing, "Could not read embedded parameters"},
     };
     for (const auto& [forge, text] : rows) {
         Logon logon;
@@ -312,6 +312,13 @@ TEST(PasswordLogon, RefusesAFalseServer) {
         logon.expectFailure(join({pbkdf2, forge(peer.proof())}), error);
         logon.expectFailure(peer.completion(), error + "\nPBKDF2: Invalid state");  // no second guess
     }
+}
+
+TEST(PasswordLogon, RefusesTheProofOfAnEarlierLogon) {
+    const Bytes recorded = Logon().connect(pbkdf2).completion();
+    Logon logon;
+    logon.connect(pbkdf2);
+    logon.expectFailure(recorded, "PBKDF2: Client nonce does not match");
 }
 
 TEST(PasswordLogon, AServerThatSwitchesMethodsInPlaceOfItsProofShows) {
@@ -399,6 +406,46 @@ TEST(PasswordLogon, PassesOnEveryLackOfMemory) {
         Logon logon(allocator);
         EXPECT_TRUE(logon.step(logon.connect(scram).completion()));
     });
+}
+
+/// Constructed before all other static objects, so its action runs when they have been destroyed.
+struct AtTheVeryEnd {
+    ~AtTheVeryEnd() {
+        if (action != nullptr) {
+            action();
+        }
+    }
+
+    void (*action)() = nullptr;
+};
+[[gnu::init_priority(101)]] AtTheVeryEnd g_atTheVeryEnd;
+
+/// Uses every process-wide object of the logon and prints the trace. The test's own constants may be gone by now.
+void useProcessWideObjects() {
+    testing::RecordedTopics trace{&TRACE_AUTHENTICATION, &TRACE_AUTHENTICATION_CODEC, &TRACE_CRYPTO};
+    Logon logon;
+    logon.begin("password");
+    logon.step(join({"SCRAMPBKDF2SHA256", join({Bytes(16, 's'), "c", bigEndian(15000)})}));
+    char seed[20];
+    const bool poolWorks = Crypto::Primitive::EntropyPool::getInstance().read(seed, sizeof(seed));
+    const bool topicsRegistered = DiagnoseClient::DiagTopic::findByKey("Crypto") == &TRACE_CRYPTO &&
+                                  DiagnoseClient::DiagTopic::findByKey("Authentication") == &TRACE_AUTHENTICATION;
+    std::fprintf(stderr, "%send: %s %d %d", trace.take().c_str(), getEvalStatusText(logon.status), poolWorks,
+                 topicsRegistered);
+}
+
+TEST(PasswordLogon, StillWorksWhileTheProcessExits) {
+    const testing::ProcessEnd end = testing::runInChildProcess([] {
+        useProcessWideObjects();
+        g_atTheVeryEnd.action = [] {
+            std::fputs("<exiting>", stderr);
+            useProcessWideObjects();
+            ::_exit(0);
+        };
+        std::exit(1);
+    });
+    ASSERT_TRUE(end.signal == 0 && end.exitCode == 0) << end.output;
+    EXPECT_THAT(end.output, testing::MatchesRegex(".*<exiting>.*Using own PBKDF2 implementation.*end: Final 1 1"));
 }
 
 // ---- The manager
