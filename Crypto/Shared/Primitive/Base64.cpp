@@ -42,10 +42,11 @@ constexpr DecodeTable URLDECODE = makeDecodeTable(URLENCODE);
 
 /// Writes the three bytes of a group and a fourth that means nothing. The answer is for `checkCharacters`.
 [[nodiscard]] inline std::uint32_t decodeGroup(const DecodeTable& table, const std::uint8_t* group, std::uint8_t* out) {
-    std::uint16_t firstTwo = 0;  // in one load, since loads are what limits the speed
-    std::memcpy(&firstTwo, group, sizeof(firstTwo));
-    const std::uint32_t bits =
-        table[0][firstTwo & 0xFF] | table[1][firstTwo >> 8] | table[2][group[2]] | table[3][group[3]];
+    // Loads limit the speed, so the characters come in one; only the third costs less to load again than to cut out.
+    std::uint32_t characters = 0;
+    std::memcpy(&characters, group, sizeof(characters));
+    const std::uint32_t bits = table[0][characters & 0xFF] | table[1][characters >> 8 & 0xFF] | table[2][group[2]] |
+                               table[3][characters >> 24];
     std::memcpy(out, &bits, sizeof(bits));
     return bits;
 }

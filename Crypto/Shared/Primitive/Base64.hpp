@@ -20,8 +20,8 @@ public:
     /// Writes the standard form.
     static void encode(const void* data, std::size_t length, zemtc::ostream& out);
 
-    /// Replaces the content of `out` by what a padded standard text stands for; a growable buffer gets exactly that
-    /// capacity. A bad character leaves `out` empty.
+    /// Replaces the content of `out`, in which the text must not lie, by what a padded standard text stands for; a
+    /// growable buffer gets exactly that capacity. A bad character leaves `out` empty.
     static void decode(const void* text, std::size_t length, Buffer& out);
     /// Writes what a padded standard text stands for. A "=" in the third place of the last group ends the text.
     static void decode(const void* text, std::size_t length, zemtc::ostream& out);
