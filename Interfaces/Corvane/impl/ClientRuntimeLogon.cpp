@@ -166,7 +166,7 @@ bool sendRequest(Runtime& runtime, Data& data, const support::StopWatch& watch, 
     return sent;
 }
 
-/// Receives and validates a reply. The holder, which must be new, owns its buffer unless that is the request's.
+/// Receives and validates a reply. The holder owns its buffer unless that is the request's.
 bool receiveReply(Runtime& runtime, Data& data, const support::StopWatch& watch, Corvane::ReplyPacket& reply) {
     RequestPacket& request = *data.requestPacket;
     const BufferSizeKeeper keeper(request);
@@ -177,7 +177,7 @@ bool receiveReply(Runtime& runtime, Data& data, const support::StopWatch& watch,
     const bool received = runtime.receive(*data.communication, &buffer, size, *data.allocator, timeLeft(watch),
                                           data.receiveTime, data.error);
     if (buffer == request.getRawPacket()) {
-        reply.setRawPacket(request.getRawPacket());
+        reply.borrow(request.getRawPacket());
     } else {
         reply.adopt(static_cast<RawPacket*>(buffer), *data.allocator);
     }

@@ -15,6 +15,14 @@ void ReplyPacket::adopt(Communication::Protocol::RawPacket* buffer, zemtc::alloc
     m_bufferSize = bufferSize;
 }
 
+void ReplyPacket::borrow(Communication::Protocol::RawPacket* buffer) noexcept {
+    release();
+    setRawPacket(buffer);
+    m_allocator = nullptr;
+    m_connection = nullptr;
+    m_bufferSize = 0;
+}
+
 void ReplyPacket::release() noexcept {
     if (m_allocator == nullptr || !isValid()) {
         return;

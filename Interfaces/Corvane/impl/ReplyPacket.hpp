@@ -38,6 +38,9 @@ public:
     void adopt(Communication::Protocol::RawPacket* buffer, zemtc::allocator& allocator,
                PacketCache* connection = nullptr, std::uint32_t bufferSize = 0) noexcept;
 
+    /// Releases what is held and views a buffer that stays somebody else's, such as the request's.
+    void borrow(Communication::Protocol::RawPacket* buffer) noexcept;
+
     /// Gives the buffer back; does nothing without a buffer or an allocator.
     void release() noexcept;
 
@@ -54,6 +57,8 @@ public:
     void setConnectionID(std::int32_t id) noexcept { m_connectionID = id; }
 
 private:
+    using Packet::setRawPacket;  // would lose the buffer that is held, and later free one that isn't
+
     zemtc::allocator* m_allocator = nullptr;
     PacketCache* m_connection = nullptr;
     std::int32_t m_connectionID = 0;

@@ -31,4 +31,16 @@ TEST(ReplyPacket, GivesEachBufferBackOnceToWhereItCameFrom) {
     EXPECT_CALL(cache, releasePacket(&cached, 4096));  // when `target` ends
 }
 
+TEST(ReplyPacket, NeverFreesABorrowedBuffer) {
+    testing::FailingAllocator allocator;
+    RawPacket request{};
+    Corvane::ReplyPacket reply(static_cast<RawPacket*>(allocator.allocate(64)), allocator);
+
+    reply.borrow(&request);
+    reply.release();
+
+    EXPECT_EQ(allocator.liveBlocks(), 0U);
+    EXPECT_EQ(reply.getRawPacket(), &request);
+}
+
 }  // namespace
