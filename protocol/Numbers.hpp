@@ -8,7 +8,7 @@
 
 namespace Communication::Protocol {
 
-/// The result of the writers and readers of packets. Nothing in this component throws.
+/// The result of the writers and readers of packets, which throw nothing of their own.
 enum PI_Retcode : std::int32_t {
     PI_OK = 0,
     PI_NOT_OK = 1,           ///< Refused, unreadable, or no buffer.

@@ -86,7 +86,8 @@ public:
     explicit RequestPacket(RawPacket* raw, EndiannessEnum byteOrder = EndiannessEnum::LITTLE) noexcept
         : Packet(raw, byteOrder) {}
 
-    /// Makes an empty request in the host's byte order. A `bufferSize` of 0 keeps the size that the header has.
+    /// Makes an empty request in the host's byte order. A `bufferSize` of 0 keeps the size that the header has,
+    /// which is the peer's word once a reply has been received into the buffer.
     void reset(std::uint32_t bufferSize) noexcept;
 
     /// A null view, and nothing changed, without room for the header or at `MAX_SEGMENTS`.
@@ -117,7 +118,8 @@ private:
 };
 
 /// Nothing of a received reply may be believed before `validate` has accepted it. After that no walk and no reader
-/// leaves the received bytes.
+/// leaves the received bytes. Two numbers are still no measure of the buffer: the varpart size is the peer's word, and
+/// the last segment's length may count up to 7 bytes of padding that never arrived.
 class ReplyPacket : public Packet {
 public:
     ReplyPacket() noexcept = default;

@@ -333,6 +333,15 @@ TEST(Validation, RepairsTheLengthsAndSizesOfAReply) {
     EXPECT_EQ(last.getFirstPart().getBufferSize(), 1U);
 }
 
+TEST(Validation, ASegmentGrownOverMissingPaddingYieldsNothingBehindItsData) {
+    WireBytes bytes = receive({{24, 2, {0, 1}, 57}});
+    ReplyPacket reply(raw(bytes));
+    ASSERT_TRUE(reply.validate(bytes.size()));
+
+    EXPECT_EQ(reply.GetFirstSegment().getLength(), 64U);
+    EXPECT_THAT(kindsOf(reply.GetFirstSegment()), ElementsAre(1, 2));
+}
+
 TEST(ReplyWalk, GoesByTheLengthButYieldsNoPartThatLeavesTheSegment) {
     const struct {
         Claims segment;

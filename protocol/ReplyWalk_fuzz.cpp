@@ -114,9 +114,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         }
         return 0;
     }
+    ReplySegment numbered;
+    reply.UpdateSegmentPointer(numbered, 2);
+    reply.GetNextSegment(numbered).FindPart(PartKindEnum::ERROR);
     for (ReplySegment segment = reply.GetFirstSegment(); segment.isValid(); segment = reply.GetNextSegment(segment)) {
         segment.getRemainingBytes();
         segment.FindPart(PartKindEnum::ERROR);
+        const PartKind kind = PartKindEnum::RESULTSET;
+        Part last;
+        segment.FindParts(1, &kind, &last);
         for (Part part = segment.getFirstPart(); part.isValid(); part = segment.GetNextPart(part)) {
             if (part.getBufferLength() > bytes.data() + size - part.getReadData()) {
                 std::abort();
