@@ -279,8 +279,9 @@ TEST_F(Files, RemovingATreeStaysInsideIt) {
     fs::create_directory_symlink(path("outside"), path("tree/link"));
 
     EXPECT_EQ(directoryRemoveRecursively(path("tree/link")), SYSRC_PATH_NOT_FOUND);
+    EXPECT_EQ(directoryRemoveRecursively(path("tree/link//")), SYSRC_PATH_NOT_FOUND);
     EXPECT_EQ(directoryRemoveRecursively(path("outside/file")), SYSRC_PATH_NOT_FOUND);
-    EXPECT_EQ(directoryRemoveRecursively(path("tree")), SYSRC_OK);
+    EXPECT_EQ(directoryRemoveRecursively(path("tree/")), SYSRC_OK);
     EXPECT_FALSE(fs::exists(path("tree")));
     EXPECT_EQ(directory.read("outside/file"), "kept");
 }

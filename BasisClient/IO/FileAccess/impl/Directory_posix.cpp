@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -103,12 +104,23 @@ int directoryRemove(char const* path) {
 }
 
 int directoryRemoveRecursively(char const* path) {
+    // Before a trailing "/" the system follows a link, whatever it is told.
+    std::string_view name = path;
+    while (name.size() > 1 && name.ends_with('/')) {
+        name.remove_suffix(1);
+    }
+    std::array<char, PATH_MAX> root{};
+    if (name.size() >= root.size()) {
+        return ENAMETOOLONG;
+    }
+    name.copy(root.data(), name.size());
+
     struct stat status {};
-    if (UX::lstat(path, &status) != 0 || !S_ISDIR(status.st_mode)) {
+    if (UX::lstat(root.data(), &status) != 0 || !S_ISDIR(status.st_mode)) {
         return SYSRC_PATH_NOT_FOUND;
     }
-    removeContent(AT_FDCWD, path);
-    return directoryRemove(path);
+    removeContent(AT_FDCWD, root.data());
+    return directoryRemove(root.data());
 }
 
 }  // namespace FileAccessClient
