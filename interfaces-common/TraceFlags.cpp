@@ -272,7 +272,7 @@ void TraceFlags::setStopOnError(char* argument) {
 void TraceFlags::setTraceOnError(char* argument) {
     char* const sizeText = splitOff(argument, '/');
     char const* const countText = splitOff(sizeText, '/');
-    auto const size = sizeText != nullptr ? toNumber<std::int64_t>(sizeText) : 0;
+    auto const size = sizeText != nullptr ? toSize(sizeText) : 0;
     auto const count = countText != nullptr ? toNumber<std::int32_t>(countText) : 0;
     m_traceOnError = true;
     m_traceOnErrorBufferSize = size > 0 ? size : DEFAULT_TRACE_ON_ERROR_BUFFER_SIZE;
