@@ -15,12 +15,8 @@ namespace {
     zemtc_extern::import::abort(__FILE__, line, message);
 }
 
-constexpr char toLowerAscii(char character) {
-    return character >= 'A' && character <= 'Z' ? static_cast<char>(character | 0x20) : character;
-}
-
 bool isSameText(std::string_view left, std::string_view right, bool ignoreCase) {
-    return ignoreCase ? std::ranges::equal(left, right, {}, toLowerAscii, toLowerAscii) : left == right;
+    return ignoreCase ? std::ranges::equal(left, right, {}, toUpperAscii, toUpperAscii) : left == right;
 }
 
 }  // namespace
