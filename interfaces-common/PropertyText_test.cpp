@@ -9,6 +9,7 @@
 #include "interfaces-common/TracePrinters.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/printed.hpp"
+#include "testing/wipe_checking_allocator.hpp"
 #include "zemt/stdexcept.hpp"
 
 namespace InterfacesCommon {
@@ -81,11 +82,18 @@ TEST(PropertyText, ReadsBooleanWords) {
     }
 }
 
-TEST(PropertyText, MasksThePasswordThoughItIsNotListedAsSensitive) {
-    EXPECT_TRUE(isSensitiveProperty("SSLKEYSTORE"));
-    EXPECT_FALSE(isSensitiveProperty("password"));
-    EXPECT_EQ(printed(traceProperty("PWD", "secret")), "PWD=***");
-    EXPECT_EQ(printed(traceProperty("Password", "secret")), "Password=***");
+TEST(PropertyText, MasksEverySensitivePropertyAndThePassword) {
+    testing::WipeCheckingAllocator allocator;
+    for (std::string const name :
+         {"PWD", "Key", "CLIENTSIDE_ENCRYPTION_KEYSTORE_PASSWORD", "csekeystorepassword", "PROXY_PASSWORD",
+          "proxypassword", "sslkeystorepassword", "SSLKEYSTORE", "sslinternalkeystore", "ssltruststore",
+          "sslinternaltruststore", "sslusedefaulttruststore", "authenticationx509", "authenticationx509password",
+          "Password"}) {
+        EXPECT_EQ(isSensitiveProperty(name.c_str()), name != "Password") << name;
+        EXPECT_EQ(printed(traceProperty(name.c_str(), "secret")), name + "=***");
+        EXPECT_EQ(printed(tracePropertyString((name + "=secret").c_str(), allocator)), name + "=***");
+    }
+    EXPECT_FALSE(allocator.holds("secret"));
     EXPECT_EQ(printed(traceProperty("pwd2", "plain")), "pwd2=plain");
 }
 
@@ -103,21 +111,9 @@ TEST(PropertyText, NeverTracesASecretOfAPropertyString) {
     EXPECT_EQ(printed(tracePropertyString("pwd=secret", allocator)), "");
 }
 
-/// Notes the first bytes of each block that comes back.
-class WatchingAllocator : public testing::FailingAllocator {
-public:
-    std::string freed;
-
-protected:
-    void deallocateImpl(void* block, void const* caller) noexcept override {
-        freed.append(static_cast<char const*>(block), 3);
-        FailingAllocator::deallocateImpl(block, caller);
-    }
-};
-
 TEST(MemoryBuffer, WipesWhatItLetsGoOfOnlyWhenSecure) {
     for (bool const secure : {false, true}) {
-        WatchingAllocator allocator;
+        testing::WipeCheckingAllocator allocator;
         {
             MemoryBuffer buffer(allocator, secure);
             buffer.clear();
@@ -129,7 +125,8 @@ TEST(MemoryBuffer, WipesWhatItLetsGoOfOnlyWhenSecure) {
             EXPECT_EQ(std::string(buffer.data(), 3), std::string(secure ? "\0\0\0" : "\0bc", 3));
             std::strcpy(buffer.data(), "def");
         }
-        EXPECT_EQ(allocator.freed, secure ? std::string(6, '\0') : "abcdef");
+        EXPECT_EQ(allocator.holds("abc"), !secure);
+        EXPECT_EQ(allocator.holds("def"), !secure);
     }
 }
 

@@ -56,6 +56,7 @@ class TraceStream : private impl::TraceBuffer, private impl::TraceBuffer::Callba
 public:
     /// `file` may be null, and must outlive the stream.
     TraceStream(TraceTopic const& topic, TraceLevel level, char const* file, int line);
+    /// Whatever the handler throws at the last chunk is dropped with that chunk.
     ~TraceStream() override;
 
     /// This stream as an lvalue, for writing into a temporary.

@@ -23,6 +23,7 @@
 #include "testing/fake_micro_timer.hpp"
 #include "testing/printed.hpp"
 #include "testing/process_end.hpp"
+#include "testing/recording_hooks.hpp"
 
 namespace DiagnoseClient {
 namespace {
@@ -200,11 +201,20 @@ TEST_F(Diagnose, EntryAndExitLinesTellTheTimeAndThePendingException) {
     EXPECT_THAT(chunks, ElementsAre("Enter g()\n", "\n", "ExcExit g()(0usec)\n", "Unknown pending exception\n",
                                     "Throw location of the exception unknown\n", "\n"));
     EXPECT_EQ(places.back(), "z.cpp:3");
+}
 
+TEST_F(Diagnose, ARegisteredExceptionIsDumpedAfterThePrefix) {
     testing::Sink sink;
     zemtc::ostream stream(&sink);
     EXPECT_FALSE(PendingException::dumpPendingException(stream, "nothing is pending"));
     EXPECT_EQ(sink.text, "");
+
+    testing::RecordingHooks const hooks;
+    zemtc::exception const error("Source", 7, 1, "out of luck");
+    error.register_on_thread();
+    EXPECT_TRUE(PendingException::dumpPendingException(stream, "Pending:"));
+    EXPECT_THAT(sink.text, testing::MatchesRegex("Pending:\n.*out of luck.*Unknown pending exception\n.*"));
+    error.unregister_on_thread();
 }
 
 TEST_F(Diagnose, AHandlerThatFailsIsReleasedAllTheSame) {
