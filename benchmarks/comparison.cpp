@@ -13,6 +13,7 @@ namespace bench {
 namespace {
 
 constexpr double kRoundSeconds = 0.01;
+constexpr double kRoundToOverhead = 20;
 constexpr double kComparisonSeconds = 3;
 constexpr int kFewestRounds = 3;
 constexpr int kMostRounds = 25;
@@ -24,7 +25,13 @@ class Side {
 public:
     /// Work that must be prepared is done once a round.
     Side(Repeater const& work, Step const& prepare) : m_work(work), m_prepare(prepare) {
-        while (!m_prepare && secondsOfRound() < kRoundSeconds) {
+        if (m_prepare) {
+            m_times = 1;
+            return;
+        }
+        // A round without work shows what is no part of it, such as starting threads on a busy machine.
+        double const shortestRound = std::max(kRoundSeconds, kRoundToOverhead * secondsOfRound());
+        for (m_times = 1; secondsOfRound() < shortestRound;) {
             m_times *= 2;
         }
     }
@@ -50,7 +57,7 @@ private:
 
     Repeater const& m_work;
     Step const& m_prepare;
-    std::uint64_t m_times = 1;
+    std::uint64_t m_times = 0;
     double m_best = std::numeric_limits<double>::infinity();
 };
 
