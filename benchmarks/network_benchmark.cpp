@@ -87,17 +87,12 @@ private:
 
 /// A server with one answer, and a client of each kind.
 struct Loop {
-    explicit Loop(std::size_t replyLength) : server(settings()), bare(server.port()), reply(packetOf(replyLength)) {
+    explicit Loop(std::size_t replyLength)
+        : server({.timeLimit = std::chrono::minutes(10), .checksRequests = false, .recordsRequests = false}),
+          bare(server.port()),
+          reply(packetOf(replyLength)) {
         server.always(testserver::When::anyRequest(), testserver::answers(reply));
         link.open(support::NO_TIMEOUT, nullptr);
-    }
-
-    static testserver::Settings settings() {
-        testserver::Settings quiet;
-        quiet.checksRequests = false;
-        quiet.recordsRequests = false;
-        quiet.timeLimit = std::chrono::minutes(10);
-        return quiet;
     }
 
     void ours() {

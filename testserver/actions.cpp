@@ -66,15 +66,20 @@ Action answersWithBrokenHttp() {
 }
 
 Action failsWith(ErrorEntry entry) {
-    return changing([entry = std::move(entry)](Answer& answer) {
-        answer.reply.kind = SegmentKind::Error;
-        answer.reply.parts = {ReplyPart::errors({entry})};
-    });
+    return [entry = std::move(entry)](Answer& answer, Request const& request) {
+        // The session id is the request's: a CONNECT that fails gives out none.
+        answer.reply = Reply::error(entry);
+        answer.reply.sessionId = load<std::int64_t>(request.plain, at::sessionId);
+        answer.reply.packetCount = request.packetCount;
+    };
 }
 
 Action onlyWarns() {
     return changing([](Answer& answer) {
-        answer.reply.part(PartKind::Authentication) = ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}});
+        // A client that goes on after the first round's warning has no proof, so the server's own answer is a refusal.
+        bool const isRefusal = std::exchange(answer.reply.kind, SegmentKind::Reply) == SegmentKind::Error;
+        answer.reply.part(isRefusal ? PartKind::Error : PartKind::Authentication) =
+            ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}});
     });
 }
 

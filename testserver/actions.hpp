@@ -22,7 +22,7 @@ Action answersWithBrokenHttp();
 
 Action failsWith(ErrorEntry entry);
 
-/// An ERROR part with nothing but a warning stands in place of the AUTHENTICATION part.
+/// An ERROR part with nothing but a warning stands in place of the AUTHENTICATION part, or of a refusal.
 Action onlyWarns();
 
 /// Sends a client that asked for it elsewhere; one that asked for a replica hears whether that is one.

@@ -27,13 +27,20 @@ inline std::ostream& operator<<(std::ostream& out, Complaint const& complaint) {
 /// Gathers the complaints about one request. They are shown to people: never put a proof or a cookie into one.
 class Findings {
 public:
+    /// Findings that are not wanted stay empty, and a check that only complains may be left out.
+    explicit Findings(bool wanted) : m_wanted(wanted) {}
+
+    bool areWanted() const { return m_wanted; }
+
     void add(std::size_t offset, std::string subject, std::string found, std::string expected) {
-        m_complaints.push_back({0, 0, offset, std::move(subject), std::move(found), std::move(expected)});
+        if (m_wanted) {
+            m_complaints.push_back({0, 0, offset, std::move(subject), std::move(found), std::move(expected)});
+        }
     }
 
     /// Complains unless the two numbers are equal, and says whether they are.
     bool expect(std::size_t offset, char const* subject, std::int64_t found, std::int64_t expected) {
-        if (found != expected) {
+        if (m_wanted && found != expected) {
             add(offset, subject, std::to_string(found), std::to_string(expected));
         }
         return found == expected;
@@ -42,6 +49,7 @@ public:
     std::vector<Complaint> take() { return std::exchange(m_complaints, {}); }
 
 private:
+    bool m_wanted;
     std::vector<Complaint> m_complaints;
 };
 

@@ -15,6 +15,7 @@ Conversation::Conversation(Socket socket, Settings const& settings, Script& scri
       m_script(script),
       m_journal(journal),
       m_number(journal.noteBegin(m_socket.peerPort())),
+      m_findings(settings.checksRequests),
       m_logon(settings) {}
 
 void Conversation::run() noexcept {
@@ -177,10 +178,7 @@ Ending Conversation::endingOf(Transfer transfer) const {
 }
 
 void Conversation::noteFindings() {
-    std::vector<Complaint> complaints = m_findings.take();
-    if (m_settings.checksRequests) {
-        m_journal.noteComplaints(m_number, m_request.number, std::move(complaints));
-    }
+    m_journal.noteComplaints(m_number, m_request.number, m_findings.take());
 }
 
 }  // namespace testserver

@@ -14,10 +14,6 @@ constexpr std::size_t kClientChallengeSize = 64;
 constexpr std::size_t kProofSize = 32;
 constexpr std::size_t kCookieSize = 32;
 
-Reply refusal() {
-    return Reply::error({10, "authentication failed"});
-}
-
 /// Positive, and so never 0.
 template <class Number>
 Number randomId() {
@@ -106,7 +102,13 @@ ReplyPart connectOptions(Session const& session, Options const& asked) {
 }  // namespace
 
 Reply Logon::authenticate(Request const& request, Findings& findings) {
-    checkAuthenticateRequest(request, m_settings, findings);
+    if (findings.areWanted()) {
+        checkAuthenticateRequest(request, m_settings, findings);
+    }
+    if (m_refused) {
+        findings.add(at::messageType, "message type", "AUTHENTICATE", "the connection's end after a refused logon");
+        return refuse();
+    }
     m_attempt.reset();
     Message const message = readMessage(request, findings);
     for (auto const& [method, challenge] : readOffers(message, findings)) {
@@ -126,27 +128,29 @@ Reply Logon::authenticate(Request const& request, Findings& findings) {
         }
         return {{ReplyPart::authentication({method, encodeParameters(inner)})}};
     }
-    return refusal();
+    return refuse();
 }
 
 Reply Logon::connect(Request const& request, Findings& findings) {
-    checkConnectRequest(request, m_settings, findings);
+    if (findings.areWanted()) {
+        checkConnectRequest(request, m_settings, findings);
+    }
     std::optional<Attempt> const attempt = std::exchange(m_attempt, std::nullopt);
     if (!attempt) {
         findings.add(at::messageType, "message type", "CONNECT", "AUTHENTICATE first");
-        return refusal();
+        return refuse();
     }
     std::optional<Bytes> const proof =
         readProof(readMessage(request, findings), attempt->user, attempt->method, findings);
     User const* const user = findUser(attempt->user);
     if (!proof || user == nullptr) {
-        return refusal();
+        return refuse();
     }
     bool const usesPbkdf2 = attempt->method == kScramPbkdf2Sha256;
     Verifier const verifier(user->password, attempt->challenges.salt,
                             usesPbkdf2 ? std::optional(m_settings.iterations) : std::nullopt);
     if (!verifier.accepts(*proof, attempt->challenges)) {
-        return refusal();
+        return refuse();
     }
 
     m_session = openSession(*attempt);
@@ -162,6 +166,11 @@ Reply Logon::connect(Request const& request, Findings& findings) {
             SegmentKind::Reply,
             FunctionCode::Connect,
             m_session->sessionId};
+}
+
+Reply Logon::refuse() {
+    m_refused = true;
+    return Reply::error({10, "authentication failed"});
 }
 
 User const* Logon::findUser(std::string const& name) const {

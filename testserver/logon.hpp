@@ -38,12 +38,15 @@ private:
         Challenges challenges;
     };
 
+    /// After it the client has nothing left to do but to close.
+    Reply refuse();
     User const* findUser(std::string const& name) const;
     Session openSession(Attempt const& attempt) const;
 
     Settings const& m_settings;
     std::optional<Attempt> m_attempt;
     std::optional<Session> m_session;
+    bool m_refused = false;
 };
 
 }  // namespace testserver

@@ -131,7 +131,9 @@ bool readRequest(Request& request, Findings& findings) {
         return false;
     }
 
-    checkHeaders(request.plain, findings);
+    if (findings.areWanted()) {
+        checkHeaders(request.plain, findings);
+    }
     std::size_t offset = at::firstPart;
     while (offset < request.plain.size() && readPart(request, offset, findings)) {
         offset += inPart::data + padded(request.parts.back().data.size());

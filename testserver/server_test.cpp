@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
 #include <lz4.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -191,6 +192,9 @@ TEST(TestServer, RefusesAWrongPasswordAndAnUnknownUserAlike) {
         EXPECT_EQ(client.exchange(kAuthenticate), kChallenge);
         EXPECT_EQ(toHex(client.exchange(connectRequest())), toHex(kRefused));
         EXPECT_FALSE(server.journal().connections().at(0).session);
+
+        EXPECT_EQ(client.exchange(kAuthenticate), kRefused);
+        EXPECT_THAT(takeComplaints(server), HasSubstr("end after a refused logon"));
     }
 }
 
@@ -252,6 +256,44 @@ TEST(TestServer, ClosesWhenNoNextRequestCanBeFound) {
         EXPECT_EQ(server.journal().awaitEnd(++connection).ending, Ending::Unreadable);
         EXPECT_THAT(takeComplaints(server), HasSubstr("offset 12: varpart length"));
     }
+}
+
+TEST(TestServer, DoesNotWaitForeverForTheRestOfARequest) {
+    CheckedServer server({.timeLimit = 300ms});
+    Socket socket = Socket::connectTo(Loopback::IPv4, server.port(), 10s);
+    socket.send(Bytes(kInfoRequest) + kAuthenticate.substr(0, 40));
+    EXPECT_NE(socket.awaitClose(10s), Transfer::TimedOut);
+    server.stop();
+    EXPECT_EQ(server.journal().connections().at(0).ending, Ending::TimedOut);
+
+    // On a slow machine the time may be over before anything was sent, which is no fault of a client.
+    EXPECT_THAT(takeComplaints(server), testing::AnyOf(HasSubstr("the number of bytes is 40, expected 304"), ""));
+}
+
+TEST(TestServer, FailsTheTestThatLeavesAComplaintUnlessItChecksNothing) {
+    auto const connectsAtOnce = [](bool checksRequests) {
+        CheckedServer server({.checksRequests = checksRequests});
+        Client(server.port()).exchange(connectRequest());
+    };
+    EXPECT_NONFATAL_FAILURE(connectsAtOnce(true), "connection 1, request 1, offset 45");
+    connectsAtOnce(false);
+}
+
+TEST(TestServer, AConnectThatIsMadeToFailGivesOutNoSessionId) {
+    CheckedServer server(knownValues());
+    server.once(MessageType::Connect, failsWith({10, "authentication failed"}));
+    Client client(server.port());
+    client.exchange(kAuthenticate);
+    EXPECT_EQ(toHex(client.exchange(connectRequest())), toHex(kRefused));
+}
+
+TEST(TestServer, OnlyWarnsInBothRoundsOfAClientThatHasNoProof) {
+    Bytes const warning = Reply{{ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}})}}.encode();
+    CheckedServer server;
+    server.always(When::anyRequest(), onlyWarns());
+    Client client(server.port());
+    EXPECT_EQ(toHex(client.exchange(kAuthenticate)), toHex(warning));
+    EXPECT_EQ(toHex(client.exchange(connectRequest())), toHex(warning));
 }
 
 TEST(TestServer, MisbehavesOnDemand) {
@@ -324,9 +366,7 @@ TEST(TestServer, TakesTheFirstRuleThatIsNotUsedUp) {
 }
 
 TEST(TestServer, KeepsAConnectWaitingWhenItsBacklogIsFull) {
-    Settings settings;
-    settings.acceptsConnections = false;
-    CheckedServer server(settings);
+    CheckedServer server({.acceptsConnections = false});
     EXPECT_THROW(Socket::connectTo(Loopback::IPv4, server.port(), 100ms), std::system_error);
 }
 

@@ -1,4 +1,4 @@
-// What a server is told when it starts.
+// What a server is told when it starts. Name only what differs: `Server server({.acceptsConnections = false});`
 #pragma once
 
 #include <chrono>
@@ -31,10 +31,10 @@ struct FixedValues {
 enum class Loopback { IPv4, IPv6 };
 
 struct Settings {
-    std::vector<User> users;
+    std::vector<User> users = {};
     std::uint32_t iterations = 15000;
     bool givesCookies = false;
-    FixedValues fixed;
+    FixedValues fixed = {};
 
     Loopback loopback = Loopback::IPv4;
     std::uint16_t port = 0;  ///< 0: any free one.
@@ -54,7 +54,7 @@ struct Settings {
     bool recordsRequests = true;
 
     /// Gets a line, without secrets, for each request, reply and complaint. Called on the connections' threads.
-    std::function<void(std::string const&)> log;
+    std::function<void(std::string const&)> log = {};
 };
 
 }  // namespace testserver

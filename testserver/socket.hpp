@@ -13,6 +13,9 @@ namespace testserver {
 
 enum class Transfer { Done, Closed, Reset, TimedOut };
 
+/// Not every machine has "::1": a test that needs it asks first, and skips itself.
+bool isAvailable(Loopback loopback);
+
 /// One thread uses a socket; any other may interrupt it. What the system refuses unexpectedly is thrown.
 class Socket {
 public:
@@ -30,6 +33,7 @@ public:
     /// Waits, without reading, until the peer has gone or the time is over.
     Transfer awaitClose(std::chrono::microseconds time);
 
+    /// 0 when the peer has gone already.
     std::uint16_t peerPort() const;
 
     /// Ends the call that waits, and makes all later ones end at once.

@@ -58,6 +58,19 @@ Transfer failedTransfer(char const* call) {
 
 }  // namespace
 
+bool isAvailable(Loopback loopback) {
+    try {
+        Listener const listener(loopback, 0, true, std::chrono::seconds(1));
+        return true;
+    } catch (std::system_error const& failure) {
+        if (failure.code() != std::errc::address_family_not_supported &&
+            failure.code() != std::errc::address_not_available) {
+            throw;
+        }
+        return false;
+    }
+}
+
 Socket Socket::connectTo(Loopback loopback, std::uint16_t port, std::chrono::milliseconds timeLimit) {
     Socket socket(openSocket(loopback), timeLimit);
     Address const address = addressOf(loopback, port);
@@ -128,8 +141,7 @@ Transfer Socket::awaitClose(std::chrono::microseconds time) {
 std::uint16_t Socket::peerPort() const {
     Address address;
     socklen_t size = sizeof address;
-    return ::getpeername(m_descriptor, &address.any, &size) == 0 ? address.port()
-                                                                 : 0;  // fails when it has gone already
+    return ::getpeername(m_descriptor, &address.any, &size) == 0 ? address.port() : 0;
 }
 
 void Socket::interrupt() {
