@@ -71,8 +71,7 @@ private:
 /// What the system finds for several numeric addresses, one after the other. Those of another family are left out.
 class JoinedAddrInfoList : public Network::AddrInfoList {
 public:
-    JoinedAddrInfoList(std::vector<std::string> const& addresses, char const* service, addrinfo hints) {
-        hints.ai_flags = AI_NUMERICHOST;
+    JoinedAddrInfoList(std::vector<std::string> const& addresses, char const* service, addrinfo const& hints) {
         for (std::string const& address : addresses) {
             if (addrinfo* found = nullptr; ::getaddrinfo(address.c_str(), service, &hints, &found) == 0) {
                 m_found.emplace_back(found, &::freeaddrinfo);
@@ -90,33 +89,46 @@ private:
     std::vector<std::shared_ptr<addrinfo>> m_found;
 };
 
-class NetworkRuntime : public Corvane::ClientRuntime,
-                       public Corvane::TracerSource,
-                       Corvane::ClientFactory,
-                       InterfacesCommon::TraceStreamWriter {
+class NetworkRuntime : public Corvane::ClientRuntime, public Corvane::TracerSource, Corvane::ClientFactory {
 public:
     FailingAllocator allocator;
     SocketHooks hooks;
-    /// Numeric addresses by host name. Other names are left to the system.
+    /// Numeric addresses by host name. Any other host must be a numeric address: no name server is asked.
     std::map<std::string, std::vector<std::string>> hosts;
     std::function<void()> beforeLookUp = [] {};
     std::string trace;
+    std::size_t flushedTraceLength = 0;
+    std::uint32_t forkCount = 0;
 
     /// For tests with one thread.
-    void traceEverything() { m_streamer.setFlags(0xFFFFFFF0); }
+    void traceEverything() { m_recorder.getTraceStreamer().setFlags(0xFFFFFFF0); }
 
     zemtc::allocator& global_allocator() override { return allocator; }
     Corvane::Factory& getFactory() override { return *this; }
-    InterfacesCommon::TraceStreamer* getCurrentTraceStreamer() const override { return &m_streamer; }
+    std::uint32_t getForkCount() override { return forkCount; }
+    Corvane::Tracer* getCurrentTracer() const override { return &m_recorder; }
+    InterfacesCommon::TraceStreamer* getCurrentTraceStreamer() const override { return &m_recorder.getTraceStreamer(); }
 
 private:
+    struct Recorder : Corvane::Tracer {
+        explicit Recorder(NetworkRuntime& owner) : Tracer(zemtc::allocator::global_allocator()), runtime(owner) {}
+        ~Recorder() override { getTraceStreamer().cleanupCurrentThread(); }
+
+        void write(char const* text, std::size_t length) override { runtime.trace.append(text, length); }
+        void flushTrace() override { runtime.flushedTraceLength = runtime.trace.size(); }
+
+        NetworkRuntime& runtime;
+    };
+
     Network::AddrInfoList* createAddrInfoList(zemtc::allocator& owner, char const* host, char const* service,
                                               addrinfo const* hints) override {
         beforeLookUp();
+        addrinfo numeric = *hints;
+        numeric.ai_flags = AI_NUMERICHOST;
         auto const known = hosts.find(host);
         return known != hosts.end()
-                   ? zemtc::make_auto<JoinedAddrInfoList>(owner, known->second, service, *hints).release()
-                   : ClientFactory::createAddrInfoList(owner, host, service, hints);
+                   ? zemtc::make_auto<JoinedAddrInfoList>(owner, known->second, service, numeric).release()
+                   : ClientFactory::createAddrInfoList(owner, host, service, &numeric);
     }
 
     NonBlockingSocket* createNonBlockingSocket(Runtime& runtime, zemtc::allocator& owner, int family,
@@ -124,10 +136,7 @@ private:
         return zemtc::make_auto<WatchedSocket>(owner, hooks, runtime, family, source).release();
     }
 
-    void write(char const* text, std::size_t length) override { trace.append(text, length); }
-    void setCurrentTypeAndLevel(InterfacesCommon::Trace::Type, Corvane_TraceLevel) override {}
-
-    mutable InterfacesCommon::TraceStreamer m_streamer{this, zemtc::allocator::global_allocator()};
+    mutable Recorder m_recorder{*this};
 };
 
 }  // namespace testing

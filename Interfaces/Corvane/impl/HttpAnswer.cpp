@@ -12,9 +12,12 @@
 
 namespace Corvane {
 
-std::size_t findEndOfHttpHeader(std::string_view text) noexcept {
+std::size_t findEndOfHttpHeader(std::string_view text, std::size_t searched) noexcept {
     constexpr std::size_t LONGEST_HEADER = 64 * 1024;
-    std::size_t const end = std::min(text.find("\r\n\r\n"), text.find("\n\n"));
+    auto const find = [&](std::string_view mark) {
+        return text.find(mark, searched - std::min(searched, mark.size()));
+    };
+    std::size_t const end = std::min(find("\r\n\r\n"), find("\n\n"));
     return text.size() >= LONGEST_HEADER ? std::min(end, LONGEST_HEADER) : end;
 }
 

@@ -7,8 +7,8 @@
 namespace Corvane {
 
 /// The length of the header at the start of `text`, without the line ends that close it; `npos` while it may go on. A
-/// header that is still open at 64 KB ends there.
-std::size_t findEndOfHttpHeader(std::string_view text) noexcept;
+/// header that is still open at 64 KB ends there. The first `searched` bytes are known to hold no whole end.
+std::size_t findEndOfHttpHeader(std::string_view text, std::size_t searched) noexcept;
 
 /// Raises ERR_CORVANE_UNEXPECTED_HTTP_SERVER with the header's status, or ERR_CORVANE_UNEXPECTED_HTTP_SERVER_EXCEPTION
 /// when the header is malformed.

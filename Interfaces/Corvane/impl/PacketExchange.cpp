@@ -95,10 +95,13 @@ void SocketCommunication::request(void* packet, std::size_t length, std::uint32_
     requireOpen();
     m_lastCompressedDataLength = 0;
     try {
-        m_socket->resetAbort();
+        // A heartbeat in the middle of a round trip must not swallow the abort that is meant for that round trip.
+        if (!m_lastWasSend) {
+            m_socket->resetAbort();
+        }
         networkTime = sendBuffer(packet, length, timeout, compress);
-        if (m_checkSendRecvState) {
-            checkSendRecvState(packet, length, true);
+        if (!isHeartbeatRequest(packet, length)) {
+            notePacket(packet, true);
         }
     } catch (...) {
         destroyStream();
@@ -186,10 +189,7 @@ void SocketCommunication::receive(void** buffer, std::size_t capacity, std::size
             networkTime += receiveBuffer(packet + HEADERS_SIZE, bodyLength, watch, Phase::Open);
         }
         length = totalLength;
-
-        if (m_checkSendRecvState) {
-            checkSendRecvState(packet, length, false);
-        }
+        notePacket(packet, false);
     } catch (...) {
         destroyStream();
         throw;
@@ -302,11 +302,16 @@ unsigned char* SocketCommunication::scratchBuffer(std::size_t size) {
 
 // ---- The order of packets
 
-void SocketCommunication::checkSendRecvState(void const* packet, std::size_t length, bool isSend) {
-    if (isSend && isHeartbeatRequest(packet, length)) {
-        return;
-    }
+void SocketCommunication::notePacket(void const* packet, bool isSend) {
     std::int32_t const count = PacketLayout::PacketCount::get(static_cast<RawPacket const*>(packet));
+    if (m_checkSendRecvState) {
+        checkSendRecvState(count, isSend);
+    }
+    m_lastPacketCount = count;
+    m_lastWasSend = isSend;
+}
+
+void SocketCommunication::checkSendRecvState(std::int32_t count, bool isSend) {
     if (isSend == m_lastWasSend) {
         badSendRecvState(count, false, isSend,
                          isSend ? "sent two requests in a row without receiving the reply between"
@@ -320,8 +325,6 @@ void SocketCommunication::checkSendRecvState(void const* packet, std::size_t len
     } else if (count != m_lastPacketCount) {
         badSendRecvState(count, true, isSend, "reply packet count is not the same as the request packet count");
     }
-    m_lastPacketCount = count;
-    m_lastWasSend = isSend;
 }
 
 void SocketCommunication::badSendRecvState(std::int32_t packetCount, bool nonFatal, bool isSend, char const* reason) {
@@ -332,7 +335,7 @@ void SocketCommunication::badSendRecvState(std::int32_t packetCount, bool nonFat
         *trace << "SocketCommunication current  packet count: " << packetCount << ", current  " << directionName(isSend)
                << zemtc::endl;
         *trace << "SocketCommunication checkSendRecvState failed: " << reason << zemtc::endl;
-        if (Tracer* const tracer = m_runtimeItem.getTracer()) {
+        if (Tracer* const tracer = m_tracerSource->getCurrentTracer()) {
             tracer->flushTrace();
         }
     }

@@ -26,6 +26,9 @@ constexpr std::uint32_t SMALLEST_PACKET_SIZE = 64 * 1024;
 constexpr std::uint32_t DEFAULT_PACKET_SIZE = 1024 * 1024;
 constexpr std::uint32_t LARGEST_PACKET_SIZE = 0x7FFFFFFF;
 
+/// The milliseconds that a filter gets for its closing bytes, which a full send buffer would hold up for ever.
+constexpr std::uint32_t CLOSING_TIMEOUT = 1000;
+
 Network::KeepAliveSettings keepAliveSettingsOf(ConnectionURI const& uri) noexcept {
     return {
         .count = uri.getUIntArgument("tcpKeepAliveCount", 5),
@@ -69,6 +72,7 @@ SocketCommunication::SocketCommunication(ConnectionURI const& uri, Runtime& runt
       m_allocator(allocator),
       m_tracerSource(tracerSource),
       m_location(std::move(location)),
+      m_forkCount(runtime.getForkCount()),
       m_uri(uri, allocator),
       m_host(allocator),
       m_proxyHost(allocator),
@@ -177,9 +181,18 @@ void SocketCommunication::connectSocket(support::StopWatch const& watch, std::in
     socket.connect(bindAddress, timeout, keepAliveSettingsOf(m_uri), tcpSettingsOf(m_uri), networkTime);
 }
 
-/// The last step before the first byte: what asks for encryption leaves it with a filter as the stream, or not at all.
-void SocketCommunication::setUpEncryption(support::StopWatch const& /*watch*/) {
+void SocketCommunication::setUpEncryption(support::StopWatch const& watch) {
+    m_sslFilter = createFilter(*m_socket, watch);
+    if (m_sslFilter) {
+        m_stream = m_sslFilter.get();
+    }
+}
+
+/// The last step before the first byte: a URI that asks for encryption leaves it with a filter, or not at all.
+zemtc::auto_ptr<Communication::Raw::Filter> SocketCommunication::createFilter(Communication::Raw::Stream& /*transport*/,
+                                                                              support::StopWatch const& /*watch*/) {
     refuseEncryption(m_uri);
+    return {};
 }
 
 void SocketCommunication::exchangeInfo(support::StopWatch const& watch, std::int64_t* networkTime) {
@@ -219,20 +232,32 @@ std::int64_t SocketCommunication::sendInfoRequest(support::StopWatch const& watc
 
 void SocketCommunication::parseUnexpectedHTTPResponse(std::string_view start, support::StopWatch const& watch) {
     zemtc::string text(start, m_runtimeItem.getAllocator());
-    std::size_t end = findEndOfHttpHeader(text.view());
+    std::size_t end = findEndOfHttpHeader(text.view(), 0);
     while (end == std::string_view::npos) {
         char piece[1024];
         std::int64_t networkTime = 0;
+        std::size_t const searched = text.size();
         text.append(piece, receiveSome(piece, sizeof piece, timeLeft(watch, Phase::Opening), networkTime));
-        end = findEndOfHttpHeader(text.view());
+        end = findEndOfHttpHeader(text.view(), searched);
     }
     throwUnexpectedHttpAnswer(text.view().substr(0, end));
 }
 
 void SocketCommunication::deleteTransport() noexcept {
-    m_sslFilter.reset();
+    if (m_sslFilter) {
+        if (m_runtimeItem.getRuntime().getForkCount() == m_forkCount) {
+            m_sslFilter->setTimeout(CLOSING_TIMEOUT);
+        } else {
+            // A forked child's closing bytes would end its parent's session.
+            m_sslFilter->detachInnerStream();
+        }
+        m_sslFilter.reset();
+    }
+
+    // The socket traces its end, which an abort need not wait for: it goes after the lock.
+    zemtc::auto_ptr<ClientSocket> socket;
     LockedScope const scope(m_abortLock);
-    m_socket.reset();
+    socket = std::move(m_socket);
 }
 
 // ---- The open communication

@@ -61,6 +61,12 @@ public:
     void setUserName(char const* name, std::size_t length, EncodedString::Encoding encoding) override;
     void getUserName(char const*& name, std::size_t& length, EncodedString::Encoding& encoding) override;
 
+protected:
+    /// The encrypting stream that the URI asks for, on top of the connected transport and ready for the first byte;
+    /// null for a plain connection.
+    virtual zemtc::auto_ptr<Communication::Raw::Filter> createFilter(Communication::Raw::Stream& transport,
+                                                                     support::StopWatch const& watch);
+
 private:
     using ClientSocket = Communication::Raw::ClientSocket;
     using ReplyHeader = Communication::Protocol::PacketHeaderAndReplySegmentHeader;
@@ -100,8 +106,10 @@ private:
     std::int64_t receiveBuffer(void* buffer, std::size_t length, support::StopWatch const& watch, Phase phase);
     unsigned char* scratchBuffer(std::size_t size);
 
+    /// For every packet but a heartbeat, once it has travelled.
+    void notePacket(void const* packet, bool isSend);
     /// Requests and replies must alternate, and their packet counts should match.
-    void checkSendRecvState(void const* packet, std::size_t length, bool isSend);
+    void checkSendRecvState(std::int32_t count, bool isSend);
     void badSendRecvState(std::int32_t packetCount, bool nonFatal, bool isSend, char const* reason);
 
     // ---- The only calls of the stream
@@ -121,6 +129,7 @@ private:
     zemtc::allocator& m_allocator;
     TracerSource const* const m_tracerSource;
     zemtc::smart_ptr<Location> m_location;
+    std::uint32_t const m_forkCount;  ///< The runtime's, in the process that made this object.
 
     /// The filter if there is one, else the socket; null while closed. Set only while there is a socket.
     std::atomic<Communication::Raw::Stream*> m_stream = nullptr;
@@ -156,7 +165,7 @@ private:
     std::size_t m_lastCompressedDataLength = 0;
     bool m_checkSendRecvState = true;  ///< Off for good after the first mismatch of packet counts.
     std::int32_t m_lastPacketCount = 0;
-    bool m_lastWasSend = false;
+    bool m_lastWasSend = false;  ///< A reply is outstanding.
 };
 
 }  // namespace Corvane

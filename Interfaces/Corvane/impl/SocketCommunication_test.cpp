@@ -10,6 +10,8 @@
 #include <sys/resource.h>
 
 #include "Interfaces/Corvane/impl/PassportHandler.hpp"
+#include "interfaces-common/CallStackInfo.hpp"
+#include "protocol/PacketTrace.hpp"
 #include "testing/network_runtime.hpp"
 #include "testserver/fixture.hpp"
 
@@ -52,17 +54,77 @@ Reply replyOf(std::size_t dataSize) {
 }
 
 Settings unchecked(Loopback loopback = Loopback::IPv4) {
-    Settings settings;
-    settings.loopback = loopback;
-    settings.checksRequests = false;
-    return settings;
+    return {.loopback = loopback, .checksRequests = false};
 }
+
+/// What a test tells the filter of its communication, and what it hears of it.
+struct FilterPlan {
+    bool wanted = false;
+    bool sendsShort = false;
+    int readsUntilEnd = INT32_MAX;
+    std::vector<std::string> farewells;
+};
+
+/// Passes bytes on unchanged, but ends like an encrypting stream: with a short count, and with closing bytes.
+class PlainFilter : public Communication::Raw::Filter {
+public:
+    PlainFilter(Stream& transport, FilterPlan& plan) : Filter(&transport), m_plan(plan) {}
+
+    ~PlainFilter() override {
+        std::int64_t elapsed = 0;
+        m_plan.farewells.push_back(getInnerStream() == nullptr ? "none"
+                                                               : errorOf([&] { send("bye", 3, elapsed); }) +
+                                                                     " within " + std::to_string(m_timeout));
+    }
+
+    std::int64_t send(void const* data, std::size_t length, std::int64_t& elapsed) override {
+        return getInnerStream()->send(data, length - (m_plan.sendsShort ? 1 : 0), elapsed);
+    }
+
+    std::int64_t receive(void* buffer, std::size_t size, std::int64_t& elapsed) override {
+        return m_plan.readsUntilEnd-- > 0 ? getInnerStream()->receive(buffer, size, elapsed) : 0;
+    }
+
+    void setTimeout(std::uint32_t timeout) override { getInnerStream()->setTimeout(m_timeout = timeout); }
+
+    void connect() override {}
+    void accept(void const*, std::size_t) override {}
+    std::int64_t send(iovec const*, std::size_t, std::int64_t&) override { return 0; }
+    std::int64_t receive(void*, std::size_t, Mode, std::int64_t&) override { return 0; }
+    void shutdown() override {}
+    bool isEncrypted() const override { return true; }
+    void waitMessage(std::uint64_t) const override {}
+
+private:
+    FilterPlan& m_plan;
+    std::uint32_t m_timeout = NO_TIMEOUT;
+};
+
+class Link : public SocketCommunication {
+public:
+    Link(ConnectionURI const& uri, testing::NetworkRuntime& runtime, FilterPlan& plan)
+        : SocketCommunication(uri, runtime, runtime.allocator, &runtime, nullptr, nullptr),
+          m_allocator(runtime.allocator),
+          m_plan(plan) {}
+
+private:
+    zemtc::auto_ptr<Communication::Raw::Filter> createFilter(Communication::Raw::Stream& transport,
+                                                             support::StopWatch const& watch) override {
+        if (m_plan.wanted) {
+            return zemtc::make_auto<PlainFilter>(m_allocator, transport, m_plan);
+        }
+        return SocketCommunication::createFilter(transport, watch);
+    }
+
+    zemtc::allocator& m_allocator;
+    FilterPlan& m_plan;
+};
 
 class Exchange : public testing::Test {
 protected:
     void create(std::string const& arguments = "") {
         ConnectionURI const uri(("znvq:remote://" + server->address() + "/" + arguments).c_str(), runtime.allocator);
-        link.emplace(uri, runtime, runtime.allocator, &runtime, nullptr, nullptr);
+        link.emplace(uri, runtime, filter);
     }
 
     void open(std::string const& arguments = "") {
@@ -96,7 +158,8 @@ protected:
 
     testing::NetworkRuntime runtime;
     std::optional<CheckedServer> server{std::in_place, unchecked()};
-    std::optional<SocketCommunication> link;
+    FilterPlan filter;
+    std::optional<Link> link;
     std::int64_t networkTime = 0;
     bool usedNewBuffer = false;
 };
@@ -202,6 +265,7 @@ TEST_F(Exchange, TellsWhatAnsweredInsteadOfAServer) {
         {answersWithHttp(), fallsSilentAfter(kWholeAnswer), http + "400 : Bad Request"},
         {answersWithHttp(), sendsInPieces(1), http + "400 : Bad Request"},
         {answers("HTTP/1.0 999 Costs $5\nA: b\n\nbody"), sendsInPieces(27), http + "999 : Costs $5"},
+        {answers("HTTP/1.1 204\r\n\r\n"), splitsAt(13), http + "204 : "},
         {answers(endless), fallsSilentAfter(kWholeAnswer), http + "200 : OK"},
         {answersWithBrokenHttp(), fallsSilentAfter(kWholeAnswer), broken},
         {answers("HTTP\r\n\r\n"), fallsSilentAfter(kWholeAnswer), broken},
@@ -237,27 +301,33 @@ TEST_F(Exchange, NothingIsSentWhenTheLookUpHasUsedTheTimeUp) {
 
 // ---- Packets
 
-TEST_F(Exchange, PacketsArriveHoweverTheyAreCut) {
-    Reply const reply = replyOf(20'000);
-    for (Loopback const loopback : {Loopback::IPv4, Loopback::IPv6}) {
-        server.emplace(unchecked(loopback));
-        server->once(MessageType::InfoExchange, sendsInPieces(3));
-        open();
-        for (Action const& cut : {splitsAt(1), splitsAt(55), splitsAt(56), splitsAt(57), sendsInPieces(23)}) {
-            server->once(When::anyRequest(), answers(reply), cut);
-            send();
-            EXPECT_EQ(receive(), reply.encode());
-            EXPECT_EQ(link->getLastCompressedDataLength(), 0U);
+class ExchangeOver : public Exchange, public testing::WithParamInterface<Loopback> {};
 
-            server->once(When::anyRequest(), answers(reply), compresses(), cut);
-            send();
-            Bytes received = receive();
-            auto const lengthOnTheWire = load<std::uint32_t>(received, at::uncompressedLength) + kPacketHeaderSize;
-            EXPECT_EQ(lengthOnTheWire, at::firstPart + compressBody(reply.encode()).size());
-            EXPECT_EQ(link->getLastCompressedDataLength(), lengthOnTheWire);
-            store<std::uint32_t>(received, at::uncompressedLength, 0);
-            EXPECT_EQ(received, reply.encode());
-        }
+INSTANTIATE_TEST_SUITE_P(IPv4, ExchangeOver, testing::Values(Loopback::IPv4));
+INSTANTIATE_TEST_SUITE_P(IPv6, ExchangeOver, testing::Values(Loopback::IPv6));
+
+TEST_P(ExchangeOver, PacketsArriveHoweverTheyAreCut) {
+    if (!isAvailable(GetParam())) {
+        GTEST_SKIP() << "this machine has no such loopback address";
+    }
+    Reply const reply = replyOf(20'000);
+    server.emplace(unchecked(GetParam()));
+    server->once(MessageType::InfoExchange, sendsInPieces(3));
+    open();
+    for (Action const& cut : {splitsAt(1), splitsAt(55), splitsAt(56), splitsAt(57), sendsInPieces(23)}) {
+        server->once(When::anyRequest(), answers(reply), cut);
+        send();
+        EXPECT_EQ(receive(), reply.encode());
+        EXPECT_EQ(link->getLastCompressedDataLength(), 0U);
+
+        server->once(When::anyRequest(), answers(reply), compresses(), cut);
+        send();
+        Bytes received = receive();
+        auto const lengthOnTheWire = load<std::uint32_t>(received, at::uncompressedLength) + kPacketHeaderSize;
+        EXPECT_EQ(lengthOnTheWire, at::firstPart + compressBody(reply.encode()).size());
+        EXPECT_EQ(link->getLastCompressedDataLength(), lengthOnTheWire);
+        store<std::uint32_t>(received, at::uncompressedLength, 0);
+        EXPECT_EQ(received, reply.encode());
     }
 }
 
@@ -460,6 +530,21 @@ TEST_F(Exchange, AnAbortHitsOnlyTheRunningRoundTrip) {
     EXPECT_EQ(errorOf([&] { receive(); }), ABORTED);
 }
 
+TEST_F(Exchange, AHeartbeatDoesNotSwallowTheAbortOfARoundTrip) {
+    Bytes const ping = packetOf(56, 0, MessageType::Ping);
+    server->always(MessageType::Ping, answers(Reply::heartbeat()));
+    server->always(When::anyRequest(), answers(Reply()));
+    for (char const* const arguments : {"", "checkSendRecvState=false"}) {
+        open(arguments);
+        send(ping);
+        link->abort();
+        send(ping);
+        send();
+        link->abort();
+        EXPECT_EQ(errorOf([&] { send(ping), receive(); }), ABORTED);
+    }
+}
+
 TEST_F(Exchange, ConcurrentAbortsEndCallsThatWouldWaitForever) {
     // Aborts without a pause, also while sockets come and go.
     create();
@@ -484,6 +569,120 @@ TEST_F(Exchange, ConcurrentAbortsEndCallsThatWouldWaitForever) {
     open();
     Bytes packet = packetOf(32 << 20);
     EXPECT_EQ(abortUntilItFails([&] { send(std::move(packet), false, NO_TIMEOUT); }), ABORTED);
+}
+
+// ---- Through a filter
+
+TEST_F(Exchange, AFilterThatHasEndedCountsAsAClosedConnection) {
+    auto const expectClosedByPeer = [&](auto call) {
+        std::string const error = errorOf(call);
+        EXPECT_EQ(error, "89013 Socket closed by peer" + details());
+        EXPECT_EQ(errorOf([&] { link->checkDropped(); }), NOT_CONNECTED);
+        filter = {.wanted = true, .farewells = {}};
+    };
+    filter.wanted = true;
+    server->once(MessageType::InfoExchange, answersWithHttp());
+    server->always(When::anyRequest(), answers(replyOf(100)));
+
+    // In the HTTP header, and in the info reply.
+    for (int const reads : {1, 0}) {
+        filter.readsUntilEnd = reads;
+        expectClosedByPeer([&] { open(); });
+    }
+    filter.sendsShort = true;
+    expectClosedByPeer([&] { open(); });
+
+    // In the headers of a reply, and in its body.
+    for (int const reads : {0, 1}) {
+        open();
+        send();
+        filter.readsUntilEnd = reads;
+        expectClosedByPeer([&] { receive(); });
+    }
+    open();
+    filter.sendsShort = true;
+    expectClosedByPeer([&] { send(); });
+}
+
+TEST_F(Exchange, AFilterEndsBeforeItsSocketInLimitedTimeAndNotInAForkedChild) {
+    filter.wanted = true;
+    open();
+    EXPECT_TRUE(link->isEncrypted());
+    filter.readsUntilEnd = 0;
+    EXPECT_THAT(errorOf([&] { receive(); }), StartsWith("89013"));
+    filter.readsUntilEnd = INT32_MAX;
+    link->open(AMPLE_TIME, nullptr);
+
+    ++runtime.forkCount;
+    link.reset();
+    EXPECT_THAT(filter.farewells, ElementsAre("no error within 1000", "none"));
+}
+
+// ---- The trace
+
+TEST_F(Exchange, TracesItsCallsAndWhyTheyFailed) {
+    server->once(MessageType::InfoExchange, fallsSilentAfter(kWholeAnswer));
+    runtime.traceEverything();
+    g_isAnyTracingEnabled = true;
+    open("bindAddress=127.0.0.1");
+    link->checkDropped();
+    link->abort();
+    EXPECT_EQ(errorOf([&] { receive(); }), ABORTED);
+    link.reset();
+    g_isAnyTracingEnabled = false;
+
+    std::string const inOrder[] = {
+        ">SocketCommunication::initialize",
+        "\nlocation=" + server->address() + "\nm_host=127.0.0.1\nm_port=" + std::to_string(server->port()) + "\n",
+        "\nAPPLYING BINDADDRESS FOR OVERRIDING OS ROUTE TABLE WHEN SELECTING SOURCE ADDRESS\n>Address::Address",
+        ">Address::traceResolve",
+        ">Address::resolveNext",
+        ">SimpleClientSocket::SimpleClientSocket",
+        ">SimpleClientSocket::connect",
+        "\nconnectTimeout=10000\n",
+        ">SimpleClientSocket::checkDropped",
+        ">SimpleClientSocket::doPollBeforeSendToDetectSocketDead",
+        ">NonBlockingSocket::traceCustomError",
+        "\nNonBlockingSocket::poll() ::poll() call failed, Error: Socket Aborted\n",
+        ">NonBlockingSocket::~NonBlockingSocket",
+        "\nClosed socket handle 2",
+    };
+    std::size_t position = 0;
+    for (std::string const& text : inOrder) {
+        position = runtime.trace.find(text, position);
+        ASSERT_NE(position, std::string::npos) << text << " is missing in\n" << runtime.trace;
+    }
+}
+
+TEST_F(Exchange, TracesTheLengthsOfReplies) {
+    Reply const reply = replyOf(1000);
+    std::string const compressedLength = std::to_string(kSegmentHeaderSize + compressBody(reply.encode()).size());
+    struct Case {
+        Action change;
+        std::int32_t maxPacketTraceSize;
+        std::string trace;
+    };
+    Case const cases[] = {
+        {withSessionId(1), -1, "Invalid server reply header:\n.*01 00 00 .*\n"},
+        {withField<std::uint32_t>(at::varpartLength, 23), -1, "varpartlength=23\n"},
+        {withField<std::uint32_t>(at::varpartLength, 0x7FFFFFE0), -1,
+         "varpartlength=2147483616\ntotalsize=2147483648\nm_packetsizelimit=2147483647\n"},
+        {compressesWithoutGain(), -1, "compressedvarpartlength=1021\nm_packetsizelimit=2147483647\n"},
+        {compresses(), 0,
+         "REPLY COMPRESSED PACKET UNCOMPRESSED VARPARTLENGTH: 1040\nREPLY COMPRESSED VARPARTLENGTH: " +
+             compressedLength + "\n"},
+        {compresses(), -1, "^$"},
+    };
+    runtime.traceEverything();
+    for (Case const& row : cases) {
+        server->once(When::anyRequest(), answers(reply), row.change);
+        Communication::Protocol::MaxPacketTraceSize = row.maxPacketTraceSize;
+        open();
+        send();
+        runtime.trace.clear();
+        errorOf([&] { receive(); });
+        EXPECT_THAT(runtime.trace, testing::MatchesRegex(row.trace));
+    }
 }
 
 // ---- The order of packets
@@ -529,6 +728,7 @@ TEST_F(Exchange, AWrongPacketCountIsReportedOnce) {
               "SocketCommunication current  packet count: 6, current  recv\n"
               "SocketCommunication checkSendRecvState failed: reply packet count is not the same as the request "
               "packet count\n");
+    EXPECT_EQ(runtime.flushedTraceLength, runtime.trace.size());
 
     open();
     roundTrip(2, 0);
@@ -565,10 +765,13 @@ TEST_F(Exchange, AThousandConcurrentCommunicationsLeaveNothingBehind) {
     rlimit descriptors{};
     ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);
     descriptors.rlim_cur = std::max<rlim_t>(descriptors.rlim_cur, 4096);
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &descriptors), 0);
+    if (setrlimit(RLIMIT_NOFILE, &descriptors) != 0) {
+        GTEST_SKIP() << "this process may not have 4096 descriptors";
+    }
 
     server.reset();
     std::ptrdiff_t const descriptorsBefore = entriesOf("/proc/self/fd");
+    std::ptrdiff_t const threadsBefore = entriesOf("/proc/self/task");
     {
         // One thread plays the server: a thousand of them are too many for the sanitizers.
         Listener listener(Loopback::IPv4, 0, true, 60s);
@@ -593,6 +796,8 @@ TEST_F(Exchange, AThousandConcurrentCommunicationsLeaveNothingBehind) {
         threads.clear();
     }
     EXPECT_EQ(entriesOf("/proc/self/fd"), descriptorsBefore);
+    // The system may list a thread for a moment after it was joined.
+    EXPECT_LE(entriesOf("/proc/self/task"), threadsBefore + THREADS);
     EXPECT_EQ(runtime.allocator.liveBlocks(), 0U);
 }
 

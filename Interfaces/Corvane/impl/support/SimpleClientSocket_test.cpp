@@ -10,6 +10,7 @@
 
 #include "Interfaces/Corvane/impl/support/NetworkErrorCodes.hpp"
 #include "testing/network_runtime.hpp"
+#include "testing/threads.hpp"
 #include "testserver/socket.hpp"
 
 namespace Network {
@@ -266,6 +267,8 @@ TEST_F(Transport, TheProbeLeavesDataInTheSocket) {
     EXPECT_EQ(socket->send("y", 1, elapsed), 1);
     EXPECT_EQ(socket->receive(buffer, sizeof buffer, elapsed), 1);
     EXPECT_STREQ(buffer, "x");
+    EXPECT_THAT(runtime.trace, EndsWith("doPollBeforeSendToDetectSocketDead poll returned true\n"
+                                        "doPollBeforeSendToDetectSocketDead recv MSG_PEEK was successful\n"));
 }
 
 TEST_F(Transport, TheProbeFindsAPeerThatHasGone) {
@@ -274,6 +277,18 @@ TEST_F(Transport, TheProbeFindsAPeerThatHasGone) {
     std::string const closed = "89013 Socket closed by peer" + ends() + "}";
     EXPECT_EQ(errorOf([&] { socket->checkDropped(); }), closed);
     EXPECT_EQ(errorOf([&] { socket->send("y", 1, elapsed); }), closed);
+}
+
+TEST_F(Transport, TheProbeNamesTheCallForWhichItFindsAReset) {
+    auto const errorAfterReset = [&](auto call) {
+        connectToPeer().reset();
+        std::string error;
+        testing::yieldUntil([&] { return (error = errorOf(call)) != "no error"; });
+        return error;
+    };
+    EXPECT_THAT(errorAfterReset([&] { socket->checkDropped(); }),
+                StartsWith("89006 System call 'recv' failed, rc=104"));
+    EXPECT_THAT(errorAfterReset([&] { socket->send("y", 1, elapsed); }), StartsWith("89006 System call 'send' failed"));
 }
 
 TEST_F(Transport, WithoutTheProbeASendToAClosedPeerEndsInAnErrorAndNoSignal) {
