@@ -8,7 +8,7 @@
 #include <cstdlib>
 
 #include "benchmarks/crypto_comparisons.hpp"
-#include "zemt/impl/checksum/processor_features.hpp"
+#include "zemt/impl/processor_features.hpp"
 
 /// Takes the place of the library's own at link time.
 zemtc::impl::ProcessorFeatures zemtc::impl::detectProcessorFeatures() noexcept {

@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
+#include <random>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "testing/hex.hpp"
@@ -164,6 +168,56 @@ TEST(Unicode, BlocksOfOtherCharactersLeaveNothingBehindTheOutput) {
         const auto& [unit, sequence] = characters[(count + 3) % block < 6 ? 0 : count % std::size(characters)];
         source.back() = unit;
         expected += sequence;
+    }
+}
+
+/// The result, the units consumed and the whole destination, of which each call may fill `room` units.
+template <class In, class Out, class Convert>
+auto convertWithRoom(const std::vector<In>& source, std::size_t room, Convert convert) {
+    std::vector<Out> dest(4 * source.size() + room);
+    std::memset(dest.data(), '-', dest.size() * sizeof(Out));
+    const In* sourceAt = source.data();
+    Out* destAt = dest.data();
+    conversion_result result = target_exhausted;
+    while (result == target_exhausted) {
+        result = convert(sourceAt, source.data() + source.size(), sourceAt, destAt, destAt + room, destAt);
+    }
+    const std::string bytes(reinterpret_cast<const char*>(dest.data()), 4 * source.size() * sizeof(Out));
+    return std::tuple(result, sourceAt - source.data(), bytes);
+}
+
+TEST(Unicode, BlocksGiveWhatSingleCharactersGive) {
+    const std::string_view usual[] = {"a", "\x7F", "é", "\xC0\x80", "\xDF\xBF", "€", "\xE0\xA0\x80", "\xEF\xBF\xBF"};
+    const std::string_view unusual[] = {"😀", "\x80", "\xC3", "\xE2\x82", "\xF0\x9F\x98", "€\x80", "\xED\xA0\x80"};
+    constexpr std::size_t tooSmallForBlocks = 4;
+    std::minstd_rand random;
+    for (std::size_t round = 0; round < 600; ++round) {
+        std::vector<unsigned char> utf8;
+        std::vector<usc2_bytes> utf16;
+        const bool littleEndian = round % 2 == 0;
+        for (std::size_t count = round % 100 == 0 ? 2000 : round % 97; count != 0; --count) {
+            const bool odd = round % 100 != 0 && random() % 40 == 0;
+            const std::string_view bytes =
+                odd ? unusual[random() % std::size(unusual)] : usual[random() % std::size(usual)];
+            utf8.insert(utf8.end(), bytes.begin(), bytes.end());
+            const std::size_t unit = odd ? 0xD800 + random() % 0x800 : random() % 0xD800 >> random() % 12;
+            utf16.push_back({{static_cast<unsigned char>(littleEndian ? unit : unit >> 8),
+                              static_cast<unsigned char>(littleEndian ? unit >> 8 : unit)}});
+        }
+        const auto decode = [&](std::size_t room) {
+            return convertWithRoom<unsigned char, usc2_bytes>(
+                utf8, room, [&](auto&&... ranges) { return kernelConvertToUTF16(ranges..., littleEndian); });
+        };
+        const auto encode = [&](std::size_t room) {
+            return convertWithRoom<usc2_bytes, unsigned char>(
+                utf16, room, [&](auto first, auto last, auto& at, auto&&... dest) {
+                    return kernelConvertFromUTF16(first, last, at, littleEndian, dest...);
+                });
+        };
+        for (const std::size_t room : {64 + round % 32, std::size_t{8000}}) {
+            ASSERT_EQ(decode(room), decode(tooSmallForBlocks)) << toHex(utf8.data(), utf8.size());
+            ASSERT_EQ(encode(room), encode(tooSmallForBlocks)) << toHex(utf16.data(), 2 * utf16.size());
+        }
     }
 }
 

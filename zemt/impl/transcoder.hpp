@@ -37,28 +37,26 @@ struct Transcoder {
         return result == success && available() != 0 ? source_exhausted : result;
     }
 
-    /// As `run`, from units of 16 bits to UTF-8. `step` must write a unit that is no surrogate as one sequence: away
-    /// from the ends it doesn't see such units, which are encoded in blocks.
-    template <class From, class Step>
-    [[gnu::flatten]] conversion_result runToUtf8(Step step) noexcept {
+    /// As `run`, from units of 16 bits to UTF-8 or back. `step` must turn a unit that is no surrogate into one
+    /// sequence, or a well-formed sequence of up to three bytes into one unit: most of those go in blocks, and it
+    /// doesn't see them.
+    template <class From, class To, class Step>
+    [[gnu::flatten]] conversion_result runInBlocks(Step step) noexcept {
         constexpr std::size_t blockBytes = block_units * From::size;
-        constexpr std::size_t reach = block_units + utf8_block_lookahead;
         Transcoder at = *this;
         conversion_result result = success;
-        while (result == success && at.available() >= reach * From::size && at.room() >= reach * 3) {
-            if (copyAsciiBlock<From, Byte>(at.source, at.target)) {
-                at.advance(blockBytes, block_units);
-            } else if (const std::size_t written = encodeUtf8Block<From>(at.source, at.target); written != 0) {
-                at.advance(blockBytes, written);
-            } else {
+        while (result == success && at.available() >= blockBytes + block_lookahead && at.room() >= 2 * blockBytes) {
+            if (copyAsciiBlock<From, To>(at.source, at.target)) {
+                at.advance(blockBytes, block_units * To::size);
+            } else if (!at.convertBlocks<From, To>()) {
                 for (const std::uint8_t* const end = at.source + blockBytes; result == success && at.source < end;) {
                     const std::uint32_t unit = From::load(at.source);
-                    result = unit < 0x80 ? at.putUnit<Byte>(unit, From::size) : step(at);
+                    result = unit < 0x80 ? at.putUnit<To>(unit, From::size) : step(at);
                 }
             }
         }
         *this = at;
-        return result == success ? run<From, Byte>(step) : result;
+        return result == success ? run<From, To>(step) : result;
     }
 
     /// Decodes the UTF-8 sequence at the source and answers what `use(value, length)` does.
@@ -149,6 +147,19 @@ private:
         return success;
     }
 
+    /// False when the block at the source is declined.
+    template <class From, class To>
+    bool convertBlocks() noexcept {
+        BlockProgress done;
+        if constexpr (From::size == 1) {
+            done = decodeUtf8Blocks<To>({source, sourceEnd}, {target, targetEnd});
+        } else {
+            done = encodeUtf8Blocks<From>({source, sourceEnd}, {target, targetEnd});
+        }
+        advance(done.consumed, done.written);
+        return done.consumed != 0;
+    }
+
     /// Copies the ASCII character at the source and those that follow it.
     template <class From, class To>
     conversion_result copyAsciiRun() noexcept {
@@ -177,7 +188,7 @@ enum class LoneHighSurrogate { encode, refuse };
 
 template <class From, LoneHighSurrogate Lone>
 conversion_result utf16ToUtf8(Transcoder& transcoder) noexcept {
-    return transcoder.runToUtf8<From>([](Transcoder& at) {
+    return transcoder.runInBlocks<From, Byte>([](Transcoder& at) {
         const std::uint32_t unit = From::load(at.source);
         if (!isHighSurrogate(unit)) {
             return at.putUtf8(unit, 2);
@@ -195,7 +206,7 @@ conversion_result utf16ToUtf8(Transcoder& transcoder) noexcept {
 
 template <class To>
 conversion_result utf8ToUtf16(Transcoder& transcoder) noexcept {
-    return transcoder.run<Byte, To>([](Transcoder& at) {
+    return transcoder.runInBlocks<Byte, To>([](Transcoder& at) {
         return at.readUtf8([&](std::uint32_t value, unsigned length) { return at.putUtf16<To>(value, length); });
     });
 }
@@ -205,7 +216,7 @@ template <class From>
 conversion_result unitsToUtf8(Transcoder& transcoder) noexcept {
     const auto step = [](Transcoder& at) { return at.putUtf8(From::load(at.source), From::size); };
     if constexpr (From::size == 2) {
-        return transcoder.runToUtf8<From>(step);
+        return transcoder.runInBlocks<From, Byte>(step);
     } else {
         return transcoder.run<From, Byte>(step);
     }

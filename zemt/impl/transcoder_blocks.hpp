@@ -1,10 +1,11 @@
-// The fast paths of the text converters: 16 units at a time, in loops without branches, of which compilers make vector
-// instructions. A block that holds anything unusual is declined, and goes character by character.
+// The fast paths of the text converters: 16 units at a time, with vector instructions and no branch on a character. A
+// block that holds anything unusual is declined, and goes character by character.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <span>
 
 #include "zemt/impl/code_unit.hpp"
 
@@ -46,51 +47,21 @@ bool copyAsciiBlock(const std::uint8_t* from, std::uint8_t* to) noexcept {
     return true;
 }
 
-/// `encodeUtf8Block` stores every sequence as four bytes and lets the following ones overwrite what is spare. So that
-/// nothing spare stays behind, it makes sure that this many units beyond the block will convert as well.
-inline constexpr std::size_t utf8_block_lookahead = 3;
-
-/// Writes one block of 16-bit units as UTF-8 and answers the bytes written; 0 when there is a surrogate. Source and
-/// target must suffice for the block and its lookahead, at three bytes a unit.
-template <class From>
-std::size_t encodeUtf8Block(const std::uint8_t* from, std::uint8_t* to) noexcept {
-    using Word = std::uint16_t;
-    const auto maskOf = [](bool condition) { return static_cast<Word>(-static_cast<int>(condition)); };
-    const auto shifted = [](Word unit, int bits) { return static_cast<Word>(unit >> bits); };
-    constexpr Word surrogatePrefix = 0xD800 >> 11;
-
-    Word heads[block_units];  // the first byte of each sequence, and above it the second
-    Word thirdBytes[block_units];
-    Word lengths[block_units];
-    Word surrogates[block_units];
-    for (std::size_t i = 0; i < block_units; ++i) {
-        const auto unit = static_cast<Word>(From::load(from + From::size * i));
-        const auto ahead = static_cast<Word>(From::load(from + From::size * (i + utf8_block_lookahead)));
-        surrogates[i] = maskOf(shifted(unit, 11) == surrogatePrefix) | maskOf(shifted(ahead, 11) == surrogatePrefix);
-
-        const Word fitsOne = maskOf(shifted(unit, 7) == 0);
-        const Word fitsTwo = maskOf(shifted(unit, 11) == 0);
-        const Word ofTwo = 0x80C0 | unit >> 6 | (unit & 0x3F) << 8;
-        const Word ofThree = 0x80E0 | unit >> 12 | (unit & 0xFC0) << 2;
-        heads[i] = (unit & fitsOne) | (((ofTwo & fitsTwo) | (ofThree & ~fitsTwo)) & ~fitsOne);
-        thirdBytes[i] = 0x80 | (unit & 0x3F);
-        lengths[i] = 3 + fitsOne + fitsTwo;  // a mask that is set counts -1
-    }
-    if (bitsSetIn<sizeof(surrogates)>(surrogates) != 0) {
-        return 0;
-    }
-    Word sequences[2 * block_units];
-    for (std::size_t i = 0; i < block_units; ++i) {
-        sequences[2 * i] = Little16::reorder(heads[i]);
-        sequences[2 * i + 1] = Little16::reorder(thirdBytes[i]);
-    }
+/// Bytes taken from the source and put into the target.
+struct BlockProgress {
+    std::size_t consumed = 0;
     std::size_t written = 0;
-#pragma GCC unroll 16
-    for (std::size_t i = 0; i < block_units; ++i) {
-        std::memcpy(to + written, sequences + 2 * i, 2 * sizeof(Word));
-        written += lengths[i];
-    }
-    return written;
-}
+};
+
+/// The routines below read this many bytes beyond a block, and need a source of at least that much more.
+inline constexpr std::size_t block_lookahead = 3;
+
+/// Convert some blocks between UTF-8 and `Big16` or `Little16`, and write nothing behind what they report. They stop
+/// before a block with a surrogate (encoding), or with anything but well-formed sequences of up to three bytes
+/// (decoding), and convert nothing on a processor that can't shuffle bytes.
+template <class From>
+BlockProgress encodeUtf8Blocks(std::span<const std::uint8_t> source, std::span<std::uint8_t> target) noexcept;
+template <class To>
+BlockProgress decodeUtf8Blocks(std::span<const std::uint8_t> source, std::span<std::uint8_t> target) noexcept;
 
 }  // namespace zemtc::UC::impl

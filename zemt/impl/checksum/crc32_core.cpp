@@ -5,7 +5,7 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "zemt/impl/checksum/processor_features.hpp"
+#include "zemt/impl/processor_features.hpp"
 
 namespace {
 

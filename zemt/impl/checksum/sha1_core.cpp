@@ -11,7 +11,7 @@
 #endif
 
 #include "zemt/impl/checksum/big_endian.hpp"
-#include "zemt/impl/checksum/processor_features.hpp"
+#include "zemt/impl/processor_features.hpp"
 
 namespace {
 

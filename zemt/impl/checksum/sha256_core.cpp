@@ -8,8 +8,8 @@
 #include <arm_neon.h>
 #endif
 
-#include "zemt/impl/checksum/processor_features.hpp"
 #include "zemt/impl/checksum/sha2_rounds.hpp"
+#include "zemt/impl/processor_features.hpp"
 
 namespace {
 

@@ -234,11 +234,12 @@ Conversion sp83UTF8ConvertToUCS2(Target target, Source source, std::endian order
 
 Conversion sp83CESU8ConvertToUCS2(Target target, Source source, std::endian order) noexcept {
     return withUnit<std::uint16_t>(order, [&]<class Unit>(Unit) {
-        return transcode<Byte, Unit>(target, source, [](Transcoder& at) {
+        const auto step = [](Transcoder& at) {
             return at.readUtf8([&](std::uint32_t value, unsigned length) {
                 return at.putUnit<Unit>(value <= last_code_point ? value : replacement_character, length);
             });
-        });
+        };
+        return transcode(target, source, [&](Transcoder& all) { return all.runInBlocks<Byte, Unit>(step); });
     });
 }
 
