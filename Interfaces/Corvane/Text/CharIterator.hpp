@@ -123,6 +123,13 @@ private:
     const std::uint8_t* m_limit = nullptr;
 };
 
+/// How many steps `char_iterator<N>` takes over the given bytes.
+template <int N>
+std::size_t countCharacters(const char* text, std::size_t bytes) noexcept {
+    const char_iterator<N> first(text, text + bytes);
+    return static_cast<std::size_t>(std::distance(first, first.end()));
+}
+
 /// Answers `visit(first)`, where `first` is the `char_iterator` of `encoding` at the start of the given bytes.
 /// Throws `invalid_character_encoding` for a number that is no encoding.
 template <class Visitor>

@@ -42,12 +42,6 @@ void report(long long* out, long long value) noexcept {
     }
 }
 
-template <int N>
-std::size_t countCharacters(const char* text, std::size_t bytes) noexcept {
-    const char_iterator<N> first(text, text + bytes);
-    return static_cast<std::size_t>(std::distance(first, first.end()));
-}
-
 /// As `visitCharacters`, for the operations that don't take UCS-4.
 template <class Visitor>
 auto visitComparable(const EncodedString& text, Visitor visit) {
@@ -58,7 +52,7 @@ auto visitComparable(const EncodedString& text, Visitor visit) {
 }
 
 /// Reads one character for a length, which must not come out smaller than what the converters write. They pass a lone
-/// low surrogate in CESU-8 and go on, where the iterator would give up, and they may keep an overlong form as it is:
+/// surrogate in CESU-8 and go on, where the iterator would give up, and they may keep an overlong form as it is:
 /// that reads as the least value which needs its bytes.
 template <int N>
 std::uint32_t readAsConverted(char_iterator<N>& at) noexcept {
@@ -66,7 +60,8 @@ std::uint32_t readAsConverted(char_iterator<N>& at) noexcept {
         constexpr std::uint32_t leastOfLength[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};
         char_iterator<UTF8> plain(at.position(), at.limit());
         const std::uint32_t value = std::max(*plain, leastOfLength[unicode::UTF8_element_size[*at.position()]]);
-        if (N == UTF8 || !unicode::isHighSurrogate(value)) {
+        const bool startsPair = N == CESU8 && unicode::isHighSurrogate(value) && *char_iterator<N>(at) != 0;
+        if (!startsPair) {
             at = {(++plain).position(), at.limit()};
             return value;
         }
@@ -137,9 +132,14 @@ EncodedString& EncodedString::operator=(const EncodedString& source) {
     if (source.m_isNull) {
         clear(source.m_encoding);
     } else {
-        set(source.buffer(), static_cast<long long>(source.m_byteLength), source.m_encoding);
+        assignText(source);
     }
     return *this;
+}
+
+// No new scan: it would cut the text at a lone surrogate or a zero character that a conversion has put there.
+void EncodedString::assignText(const EncodedString& other) {
+    assignBytes(other.buffer(), {.characters = other.m_characterCount, .bytes = other.m_byteLength}, other.m_encoding);
 }
 
 StringInfo EncodedString::measure(const char* text, long long length, Encoding encoding) const {
@@ -345,13 +345,16 @@ Corvane_Retcode EncodedString::convert(char* destination, Encoding encoding, lon
 }
 
 bool EncodedString::convert(EncodedString& destination, Encoding encoding) const {
-    if (encoding == m_encoding) {
-        destination.set(buffer(), static_cast<long long>(m_byteLength), encoding);
-        return true;
-    }
     if (&destination == this) {
         const EncodedString copy(*this);
         return copy.convert(destination, encoding);
+    }
+    if (encoding == m_encoding) {
+        if (destination.m_strict) {
+            destination.measure(buffer(), static_cast<long long>(m_byteLength), encoding);  // refuses malformed text
+        }
+        destination.assignText(*this);
+        return true;
     }
     destination.clear(encoding);
     return destination.append(*this);

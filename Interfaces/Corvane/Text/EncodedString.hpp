@@ -43,7 +43,7 @@ public:
                   bool secure = false, bool strict = false);
     EncodedString(const zemtc::string& text, zemtc::allocator& allocator, bool secure = false, bool strict = false);
 
-    /// A copy has memory of its own, and the encoding and flags of its source.
+    /// A copy has memory of its own, and the bytes, encoding and flags of its source.
     EncodedString(const EncodedString& source, zemtc::allocator& allocator);
     EncodedString(const EncodedString& source) : EncodedString(source, source.getAllocator()) {}
     /// Leaves the source null.
@@ -140,6 +140,7 @@ private:
     void reserve(std::size_t size);
     void terminate() noexcept;
     void assignBytes(const char* text, const support::UC::StringInfo& info, Encoding encoding);
+    void assignText(const EncodedString& other);
     bool appendBytes(const char* text, std::size_t bytes, std::size_t characters, Encoding encoding);
 
     InterfacesCommon::MemoryBuffer m_buffer;  ///< Empty, or at least the text and its terminator.

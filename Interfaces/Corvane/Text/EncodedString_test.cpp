@@ -102,6 +102,18 @@ TEST_F(Strings, CanBeTheirOwnSource) {
     EXPECT_TRUE(text.endsWith("cddcdd"));
 }
 
+TEST_F(Strings, CopiesAndLengthsKeepTheTextBehindALoneSurrogate) {
+    EncodedString text(CESU8, memory);
+    EXPECT_TRUE(text.append(fromHex(UCS2, "00 61 D8 3D 00 62")));
+    EXPECT_EQ(contentOf(EncodedString(text, memory)), "61 ED A0 BD 62 00");
+    EXPECT_EQ(text.byteLengthInEncoding(UCS2), 6);
+    EncodedString converted(memory);
+    EXPECT_TRUE(text.convert(converted, CESU8));
+    EXPECT_EQ(contentOf(converted), "61 ED A0 BD 62 00");
+    EncodedString strict(memory, false, true);
+    EXPECT_THROW(text.convert(strict, CESU8), invalid_character_encoding);
+}
+
 TEST_F(Strings, GrowInPowersOfTwoUnlessLargeOrShortOfMemory) {
     EncodedString text("a", Ascii, memory);
     for (const auto& [size, capacity] : std::map<long long, std::size_t>{{2, 2}, {3, 32}, {33, 64}, {200000, 200000}}) {

@@ -103,8 +103,7 @@ std::size_t cesu8ByteLength(char_encoding encoding, const void* text, std::size_
 
 template <int N>
 std::size_t string_charlen(const char* text) noexcept {
-    const char_iterator<N> first(text, text + std::strlen(text));
-    return static_cast<std::size_t>(std::distance(first, first.end()));
+    return countCharacters<N>(text, std::strlen(text));
 }
 
 template std::size_t string_charlen<UTF8>(const char* text) noexcept;
