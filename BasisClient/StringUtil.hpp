@@ -25,11 +25,6 @@ int strcmp(char const* left, char const* right) noexcept;
 int strncmp(char const* left, char const* right, std::size_t length) noexcept;
 int strncasecmp(char const* left, char const* right, std::size_t length) noexcept;
 
-/// Turns a to z into A to Z and leaves every other byte, whatever the locale.
-constexpr char toUpperAscii(char character) noexcept {
-    return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
-}
-
 /// Compares without regard to the case of ASCII letters, whatever the locale. Only 0 or not 0 has a meaning: the end
 /// of a text and everything below 'A' sort after the letters.
 constexpr int strcasecmp(char const* left, char const* right) noexcept {

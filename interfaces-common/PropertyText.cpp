@@ -7,9 +7,13 @@
 #include <string_view>
 
 #include "BasisClient/StringUtil.hpp"
+#include "zemt/ext/ascii.hpp"
 
 namespace InterfacesCommon {
 namespace {
+
+using zemtc::ascii::removeLeadingBlanks;
+using zemtc::ascii::removeTrailingBlanks;
 
 constexpr std::array TRUE_WORDS = {"1", "TRUE", "YES", "ON"};
 constexpr std::array FALSE_WORDS = {"0", "FALSE", "NO", "OFF"};
@@ -18,14 +22,6 @@ constexpr std::size_t NOT_FOUND = std::string_view::npos;
 bool isOneOf(char const* text, std::span<char const* const> words) {
     return text != nullptr &&
            std::ranges::any_of(words, [text](char const* word) { return BasisClient::strcasecmp(text, word) == 0; });
-}
-
-std::string_view removeLeadingBlanks(std::string_view text) {
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-}
-
-std::string_view removeTrailingBlanks(std::string_view text) {
-    return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
 void store(std::string_view text, char* buffer) {

@@ -6,6 +6,7 @@
 #include <strings.h>
 
 #include "BasisClient/StringUtil.hpp"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/import.hpp"
 
 namespace BasisClient {
@@ -16,7 +17,7 @@ namespace {
 }
 
 bool isSameText(std::string_view left, std::string_view right, bool ignoreCase) {
-    return ignoreCase ? std::ranges::equal(left, right, {}, toUpperAscii, toUpperAscii) : left == right;
+    return ignoreCase ? zemtc::ascii::equalIgnoringCase(left, right) : left == right;
 }
 
 }  // namespace

@@ -10,11 +10,14 @@
 #include "BasisClient/System/SystemTime.hpp"
 #include "BasisClient/Timer.hpp"
 #include "zemt/exception.hpp"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/ext/itoa.hpp"
 #include "zemt/ext/time.hpp"
 
 namespace BasisClient {
 namespace {
+
+using zemtc::ascii::isDigit;
 
 constexpr std::int64_t MICROS_PER_SECOND = 1'000'000;
 constexpr std::int64_t MICROS_PER_MINUTE = 60 * MICROS_PER_SECOND;
@@ -25,10 +28,6 @@ constexpr std::int64_t MICROS_PER_DAY = 24 * MICROS_PER_HOUR;
 constexpr int CLOCK_BITS = 0x00F;
 constexpr int STYLE_BITS = 0x0F0;
 constexpr int FRACTION_BITS = 0xF00;
-
-constexpr bool isDigit(char character) {
-    return character >= '0' && character <= '9';
-}
 
 /// Reads one time stamp from left to right. Each `read` step returns its share in microseconds.
 class TimestampParser {

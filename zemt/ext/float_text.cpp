@@ -12,14 +12,13 @@
 #include <string_view>
 #include <type_traits>
 
+#include "zemt/ext/ascii.hpp"
 #include "zemt/impl/write_integer.hpp"
 
 namespace zemtc {
 namespace {
 
-bool isDigit(char c) {
-    return c >= '0' && c <= '9';
-}
+using ascii::isDigit;
 
 bool isExponentLetter(char c) {
     return c == 'e' || c == 'E';

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "zemt/ext/ascii.hpp"
 #include "zemt/ext/time.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -143,7 +144,7 @@ private:
         // Beyond every range, and still within 64 bits when it counts hours.
         constexpr std::int64_t saturation = 1'000'000'000'000'000;
         std::int64_t value = 0;
-        for (; limit != 0 && *next_ >= '0' && *next_ <= '9'; --limit) {
+        for (; limit != 0 && ascii::isDigit(*next_); --limit) {
             value = std::min(value * 10 + (*next_++ - '0'), saturation);
         }
         return value;

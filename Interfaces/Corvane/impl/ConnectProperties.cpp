@@ -9,6 +9,7 @@
 #include "BasisClient/StringUtil.hpp"
 #include "interfaces-common/PropertyText.hpp"
 #include "protocol/Numbers.hpp"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/ostream.hpp"
 #include "zemt/string.hpp"
 
@@ -60,7 +61,7 @@ EncodedString ConnectProperties::storedKey(const char* key, bool raw) const {
     findSessionVariable(key, length);
     zemtc::string normalised(key, getAllocator());
     char* const first = normalised.begin();
-    std::transform(first, first + length, first, BasisClient::toUpperAscii);
+    std::transform(first, first + length, first, zemtc::ascii::toUpper);
     return {normalised, getAllocator()};
 }
 
@@ -195,8 +196,7 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, const ConnectProperties& prop
 
 int ConnectProperties::findSessionVariable(const char* key, std::size_t& length) noexcept {
     const std::string_view text = key != nullptr ? key : "";
-    const bool found = std::ranges::equal(text.substr(0, sessionVariablePrefix.size()), sessionVariablePrefix, {},
-                                          BasisClient::toUpperAscii);
+    const bool found = zemtc::ascii::startsWithIgnoringCase(text, sessionVariablePrefix);
     length = found ? sessionVariablePrefix.size() : text.size();
     return found ? 0 : 1;
 }

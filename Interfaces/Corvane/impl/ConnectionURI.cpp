@@ -5,10 +5,10 @@
 #include <limits>
 #include <optional>
 
-#include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/impl/LibraryErrorCodes.hpp"
 #include "interfaces-common/PropertyText.hpp"
 #include "zemt/exception.hpp"
+#include "zemt/ext/ascii.hpp"
 
 namespace Corvane {
 namespace {
@@ -42,7 +42,7 @@ std::optional<std::string_view> takeHostPart(std::string_view& rest) noexcept {
 }  // namespace
 
 bool ConnectionURI::NameOrder::operator()(const zemtc::string& left, const zemtc::string& right) const noexcept {
-    const auto rank = [](char c) { return static_cast<unsigned char>(BasisClient::toUpperAscii(c)); };
+    const auto rank = [](char c) { return static_cast<unsigned char>(zemtc::ascii::toUpper(c)); };
     return std::ranges::lexicographical_compare(left.view(), right.view(), {}, rank, rank);
 }
 
@@ -101,7 +101,7 @@ void ConnectionURI::setArgument(const char* name, const char* value) {
 void ConnectionURI::storeArgument(std::string_view name, std::string_view value) {
     zemtc::allocator& allocator = m_arguments.get_allocator();
     zemtc::string key(name, allocator);
-    std::ranges::transform(key, key.begin(), BasisClient::toUpperAscii);
+    std::ranges::transform(key, key.begin(), zemtc::ascii::toUpper);
     m_arguments[key] = EncodedString(value.data(), static_cast<long long>(value.size()), verbatim, allocator, secure);
 }
 

@@ -3,6 +3,7 @@
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/ostream.hpp"
 
 namespace Corvane {
@@ -41,9 +42,7 @@ char const* traceNameOf(bool flag) noexcept {
 
 void HostPort::lowerHostName() {
     for (char& character : hostName) {
-        if (character >= 'A' && character <= 'Z') {
-            character = static_cast<char>(character - 'A' + 'a');
-        }
+        character = zemtc::ascii::toLower(character);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "Interfaces/SecureStore/impl/UserProfile.hpp"
 #include "kernel/flat/secure_clear.h"
 #include "kernel/sec/rng/rng.h"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/sstream.hpp"
 #include "zemt/string.hpp"
 
@@ -173,9 +174,8 @@ std::time_t getLastModifiedTimeNoExcept() {
 
 void normalizeKey(zemtc::string& key) {
     for (char& c : key) {
-        if (c >= 'a' && c <= 'z') {
-            c = static_cast<char>(c - 'a' + 'A');
-        } else if (!(c >= 'A' && c <= 'Z') && !(c >= '0' && c <= '9') && c != '.' && c != '_' && c != '-') {
+        c = zemtc::ascii::toUpper(c);
+        if (!zemtc::ascii::isLetterOrDigit(c) && c != '.' && c != '_' && c != '-') {
             SECSTORE_RAISE(ERR_SECSTORE_INVALID_KEY);
         }
     }

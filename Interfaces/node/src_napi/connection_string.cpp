@@ -5,23 +5,15 @@
 #include <optional>
 
 #include "Interfaces/node/src_napi/utils.hpp"
+#include "zemt/ext/ascii.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
+using zemtc::ascii::removeBlanks;
+using zemtc::ascii::removeLeadingBlanks;
+
 constexpr std::size_t npos = std::string_view::npos;
-
-std::string_view removeLeadingBlanks(std::string_view text) {
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-}
-
-std::string_view removeTrailingBlanks(std::string_view text) {
-    return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
-std::string_view removeBlanks(std::string_view text) {
-    return removeTrailingBlanks(removeLeadingBlanks(text));
-}
 
 /// Without the first and the last character.
 std::string_view inner(std::string_view text) {
@@ -67,8 +59,7 @@ bool readsBackAsItself(std::string_view value) {
 }
 
 bool isUnreserved(char character) {
-    return (character >= '0' && character <= '9') || (character >= 'A' && character <= 'Z') ||
-           (character >= 'a' && character <= 'z') || std::string_view("-._~").find(character) != npos;
+    return zemtc::ascii::isLetterOrDigit(character) || std::string_view("-._~").find(character) != npos;
 }
 
 template <class Predicate>

@@ -3,17 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "zemt/ext/ascii.hpp"
+
 namespace orvik_talvo_client_2_28_20 {
-namespace {
-
-char upperCase(char character) {
-    return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
-}
-
-}  // namespace
 
 bool compareString(std::string_view a, std::string_view b, bool caseSensitive) {
-    return caseSensitive ? a == b : std::ranges::equal(a, b, {}, upperCase, upperCase);
+    return caseSensitive ? a == b : zemtc::ascii::equalIgnoringCase(a, b);
 }
 
 bool startWith(std::string_view text, std::string_view prefix, bool caseSensitive) {
@@ -34,15 +29,11 @@ bool getLine(std::string& text, std::string& line, char delimiter) {
 }
 
 std::string trimString(std::string_view text) {
-    std::size_t const first = text.find_first_not_of(' ');
-    if (first == std::string_view::npos) {
-        return {};
-    }
-    return std::string(text.substr(first, text.find_last_not_of(' ') + 1 - first));
+    return std::string(zemtc::ascii::removeBlanks(text));
 }
 
 void toUpper(std::string& text) {
-    std::ranges::transform(text, text.begin(), upperCase);
+    std::ranges::transform(text, text.begin(), zemtc::ascii::toUpper);
 }
 
 bool isPasswordKey(std::string_view key) {

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Interfaces/Corvane/Text/Legacy/Converter.hpp"
+#include "zemt/ext/ascii.hpp"
 
 namespace support::legacy {
 namespace {
@@ -104,7 +105,7 @@ private:
             return static_cast<std::uint32_t>(nextArgument<int>());
         }
         std::uint32_t count = 0;
-        for (; *m_format >= '0' && *m_format <= '9'; ++m_format) {
+        for (; zemtc::ascii::isDigit(*m_format); ++m_format) {
             count = count * 10 + static_cast<std::uint32_t>(*m_format - '0');
         }
         return count;

@@ -7,12 +7,15 @@
 #include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "zemt/ext/ascii.hpp"
 #include "zemt/sstream.hpp"
 
 namespace Network {
 namespace {
 
 using std::string_view;
+using zemtc::ascii::isDigit;
+using zemtc::ascii::toLower;
 
 constexpr std::size_t NOT_FOUND = string_view::npos;
 constexpr string_view WEB_SOCKET_PREFIX = "ws://";
@@ -23,14 +26,6 @@ constexpr int MAX_PORT = 65535;
 
 constexpr bool isSpace(char character) noexcept {
     return character == ' ' || (character >= '\t' && character <= '\r');
-}
-
-constexpr bool isDigit(char character) noexcept {
-    return character >= '0' && character <= '9';
-}
-
-constexpr char toLower(char character) noexcept {
-    return character >= 'A' && character <= 'Z' ? static_cast<char>(character - 'A' + 'a') : character;
 }
 
 constexpr bool isDigitOrLetterUpTo(char lastLetter, char character) noexcept {
