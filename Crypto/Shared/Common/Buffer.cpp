@@ -10,6 +10,7 @@
 #include "Crypto/Shared/Common/SafeMemcmp.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "Crypto/Shared/Provider/Provider.hpp"
+#include "zemt/ext/itoa.hpp"
 #include "zemt/impl/checksum/crc32.hpp"
 #include "zemt/ostream.hpp"
 #include "zemt/stdexcept.hpp"
@@ -330,14 +331,8 @@ Buffer& operator<<(Buffer& buffer, const zemtc::string& text) {
 }
 
 int hexCharToInt(char character, std::size_t position) {
-    if (character >= '0' && character <= '9') {
-        return character - '0';
-    }
-    if (character >= 'a' && character <= 'f') {
-        return character - 'a' + 10;
-    }
-    if (character >= 'A' && character <= 'F') {
-        return character - 'A' + 10;
+    if (const unsigned value = zemtc::impl::alphanumericValue(character); value < 16) {
+        return static_cast<int>(value);
     }
     tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "Non-Hex character at position $pos$: $char$")
            << message_argument("pos", position) << message_argument("char", character));
