@@ -11,10 +11,14 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "protocol/LittleEndian.hpp"
 #include "protocol/Numbers.hpp"
+#include "zemt/impl/byte_order.hpp"
 
 namespace Communication::Protocol {
+
+using zemtc::impl::loadLittleEndian;
+using zemtc::impl::reverseBytes;
+using zemtc::impl::storeLittleEndian;
 
 inline constexpr std::uint32_t PACKET_HEADER_SIZE = 32;
 inline constexpr std::uint32_t SEGMENT_HEADER_SIZE = 24;

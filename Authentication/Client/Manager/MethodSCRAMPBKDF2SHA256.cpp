@@ -1,7 +1,7 @@
 #include "Authentication/Client/Manager/MethodSCRAMPBKDF2SHA256.hpp"
 
 #include "Crypto/Shared/Primitive/SCRAM.hpp"
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 
 namespace Authentication::Client {
 

@@ -6,6 +6,7 @@
 #include "BasisClient/System/ProcessInformation.hpp"
 #include "BasisClient/System/SystemTime.hpp"
 #include "BasisClient/System/impl/HardwareAddress.hpp"
+#include "zemt/impl/byte_order.hpp"
 #include "zemt/impl/checksum/crc32.hpp"
 
 namespace SystemClient {
@@ -49,28 +50,20 @@ struct GuidCalculator {
     }
 };
 
-std::uint32_t littleEndianWord(impl::HardwareAddress const& address, std::size_t first) {
-    std::uint32_t word = 0;
-    for (std::size_t index = 0; index < 4; ++index) {
-        word |= std::uint32_t{address[first + index]} << (8 * index);
-    }
-    return word;
-}
-
 }  // namespace
 
 std::uint64_t impl::makeNodeWord(std::optional<HardwareAddress> const& address, std::uint32_t processId,
                                  std::uint64_t startTime) noexcept {
     HardwareAddress const bytes = address.value_or(FALLBACK_ADDRESS);
-    return std::uint64_t{zemtc::crc32(processId, littleEndianWord(bytes, 1))} << 32 | std::uint64_t{bytes[0]} << 24 |
-           std::uint64_t{bytes[5]} << 16 | startTime >> (64 - SEQUENCE_SHIFT);
+    return std::uint64_t{zemtc::crc32(processId, zemtc::impl::loadLittleEndian<std::uint32_t>(&bytes[1]))} << 32 |
+           std::uint64_t{bytes[0]} << 24 | std::uint64_t{bytes[5]} << 16 | startTime >> (64 - SEQUENCE_SHIFT);
 }
 
 bool getMACAddress(std::uint32_t& bytes2to5, std::uint16_t& bytes0to1) {
     auto const& address = instance<MacFinder>().address;
     impl::HardwareAddress const bytes = address.value_or(impl::HardwareAddress{});
-    bytes2to5 = littleEndianWord(bytes, 2);
-    bytes0to1 = static_cast<std::uint16_t>(littleEndianWord(bytes, 0));
+    bytes2to5 = zemtc::impl::loadLittleEndian<std::uint32_t>(&bytes[2]);
+    bytes0to1 = zemtc::impl::loadLittleEndian<std::uint16_t>(bytes.data());
     return address.has_value();
 }
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "Crypto/Shared/Common/DynamicBuffer.hpp"
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 #include "zemt/ostream.hpp"
 #include "zemt/stdexcept.hpp"
 #include "zemt/string.hpp"

@@ -4,7 +4,7 @@
 
 #include "Crypto/Shared/Primitive/HMAC.hpp"
 #include "interfaces-common/SecureWipe.hpp"
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 #include "zemt/stdexcept.hpp"
 
 namespace Crypto::Primitive {

@@ -2,6 +2,7 @@
 #include <cstdint>
 
 #include "zemt/error_codes.hpp"
+#include "zemt/impl/byte_order.hpp"
 #include "zemt/import.hpp"
 #include "zemt/istream.hpp"
 #include "zemt/ostream.hpp"
@@ -58,8 +59,8 @@ exception::creator_function exception_by_type(unsigned short type) noexcept {
 }
 
 void exception::write_int(ostream& stream, unsigned int value) {
-    const char bytes[] = {static_cast<char>(value >> 24), static_cast<char>(value >> 16), static_cast<char>(value >> 8),
-                          static_cast<char>(value)};
+    char bytes[4];
+    impl::storeBigEndian<std::uint32_t>(bytes, value);
     stream.write(bytes, sizeof bytes);
 }
 
@@ -68,11 +69,7 @@ unsigned int exception::read_int(istream& stream) {
     if (stream.read(bytes, sizeof bytes).gcount() != sizeof bytes) {
         return 0;
     }
-    unsigned int value = 0;
-    for (const char byte : bytes) {
-        value = value << 8 | static_cast<unsigned char>(byte);
-    }
-    return value;
+    return impl::loadBigEndian<std::uint32_t>(bytes);
 }
 
 void impl::write_exception_record(ostream& stream, unsigned short type) {

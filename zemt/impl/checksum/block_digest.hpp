@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 
 namespace zemtc::impl {
 

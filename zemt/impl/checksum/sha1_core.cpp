@@ -10,7 +10,7 @@
 #include <arm_neon.h>
 #endif
 
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 #include "zemt/impl/processor_features.hpp"
 
 namespace {

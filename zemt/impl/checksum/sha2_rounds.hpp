@@ -8,7 +8,7 @@
 #include <iterator>
 #include <utility>
 
-#include "zemt/impl/checksum/big_endian.hpp"
+#include "zemt/impl/byte_order.hpp"
 
 namespace zemtc::impl {
 
