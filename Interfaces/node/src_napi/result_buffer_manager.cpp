@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "BasisClient/System/Environment.hpp"
 #include "zemt/impl/never_destroyed.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
@@ -14,7 +15,7 @@ constexpr std::int64_t kLargestInitialKB = 32768;
 constexpr std::int64_t kLargestCachedKB = 2097150;
 
 std::int64_t numberFromEnvironment(char const* name) {
-    char const* const text = std::getenv(name);
+    char const* const text = SystemClient::Environment::getenv(name);
     return text != nullptr ? std::strtol(text, nullptr, 10) : 0;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "BasisClient/System/Environment.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
@@ -86,7 +87,8 @@ void ResultSet::setMaxGetValueAsyncRecurseDepth() {
     if (std::exchange(g_max_get_value_async_recurse_depth_doneGetEnv, true)) {
         return;
     }
-    if (char const* const text = std::getenv("_ZQB_NODEJS_MAX_RESULT_SET_GET_VALUE_ASYNC_RECURSE_DEPTH")) {
+    if (char const* const text =
+            SystemClient::Environment::getenv("_ZQB_NODEJS_MAX_RESULT_SET_GET_VALUE_ASYNC_RECURSE_DEPTH")) {
         _max_get_value_async_recurse_depth = std::max(readDecimalPrefix(text), 0);
     }
 }
