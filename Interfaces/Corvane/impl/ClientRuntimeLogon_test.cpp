@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
 #include <thread>
 
 #include "Interfaces/Corvane/impl/AuthenticateData.hpp"
@@ -19,6 +18,7 @@
 #include "protocol/ConnectOptionsPart.hpp"
 #include "protocol/ErrorPart.hpp"
 #include "testing/failing_allocator.hpp"
+#include "testing/process_resources.hpp"
 #include "testserver/fixture.hpp"
 
 namespace {
@@ -831,10 +831,6 @@ TEST_F(Logon, FailsCleanlyWhereverMemoryRunsOut) {
 
 // ---- Many at once
 
-std::ptrdiff_t entriesOf(const char* folder) {
-    return std::distance(std::filesystem::directory_iterator(folder), {});
-}
-
 /// Every tenth has a wrong password; a few take the slow method. Answers how many ended as they should.
 int logOnFromThreads(Corvane::Runtime& runtime, int threadCount, int logonsEach) {
     Settings settings = twoUsers();
@@ -861,15 +857,15 @@ int logOnFromThreads(Corvane::Runtime& runtime, int threadCount, int logonsEach)
 
 TEST_F(Logon, ConcurrentLogonsLeaveNothingBehind) {
     logOnFromThreads(runtime, 1, 2);  // what the process sets up once and keeps
-    const std::ptrdiff_t descriptors = entriesOf("/proc/self/fd");
-    const std::ptrdiff_t threads = entriesOf("/proc/self/task");
+    const std::ptrdiff_t descriptors = testing::countDescriptors();
+    const std::ptrdiff_t threads = testing::countThreads();
 
     EXPECT_EQ(logOnFromThreads(runtime, 8, 125), 1000);
 
     EXPECT_EQ(runtime.memory.liveBlocks(), 0U);
-    EXPECT_EQ(entriesOf("/proc/self/fd"), descriptors);
+    EXPECT_EQ(testing::countDescriptors(), descriptors);
     // A thread that has been joined stays listed for a moment.
-    for (const auto end = Clock::now() + 10s; entriesOf("/proc/self/task") > threads;) {
+    for (const auto end = Clock::now() + 10s; testing::countThreads() > threads;) {
         ASSERT_LT(Clock::now(), end) << "a thread is left";
     }
 }

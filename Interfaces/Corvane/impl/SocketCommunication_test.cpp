@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
 #include <future>
 #include <latch>
 #include <random>
@@ -13,6 +12,7 @@
 #include "interfaces-common/CallStackInfo.hpp"
 #include "protocol/PacketTrace.hpp"
 #include "testing/network_runtime.hpp"
+#include "testing/process_resources.hpp"
 #include "testserver/fixture.hpp"
 
 namespace Corvane {
@@ -737,10 +737,6 @@ TEST_F(Exchange, AWrongPacketCountIsReportedOnce) {
 
 // ---- Resources
 
-std::ptrdiff_t entriesOf(char const* directory) {
-    return std::distance(std::filesystem::directory_iterator(directory), {});
-}
-
 TEST_F(Exchange, RunningOutOfMemoryLeaksNothing) {
     server->always(When::anyRequest(), answers(replyOf(50'000)), compresses());
     for (unsigned int n = 1;; ++n) {
@@ -770,8 +766,8 @@ TEST_F(Exchange, AThousandConcurrentCommunicationsLeaveNothingBehind) {
     }
 
     server.reset();
-    std::ptrdiff_t const descriptorsBefore = entriesOf("/proc/self/fd");
-    std::ptrdiff_t const threadsBefore = entriesOf("/proc/self/task");
+    std::ptrdiff_t const descriptorsBefore = testing::countDescriptors();
+    std::ptrdiff_t const threadsBefore = testing::countThreads();
     {
         // One thread plays the server: a thousand of them are too many for the sanitizers.
         Listener listener(Loopback::IPv4, 0, true, 60s);
@@ -795,9 +791,9 @@ TEST_F(Exchange, AThousandConcurrentCommunicationsLeaveNothingBehind) {
         }
         threads.clear();
     }
-    EXPECT_EQ(entriesOf("/proc/self/fd"), descriptorsBefore);
+    EXPECT_EQ(testing::countDescriptors(), descriptorsBefore);
     // The system may list a thread for a moment after it was joined.
-    EXPECT_LE(entriesOf("/proc/self/task"), threadsBefore + THREADS);
+    EXPECT_LE(testing::countThreads(), threadsBefore + THREADS);
     EXPECT_EQ(runtime.allocator.liveBlocks(), 0U);
 }
 
