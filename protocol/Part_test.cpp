@@ -6,6 +6,7 @@
 
 #include "protocol/OptionsPart.hpp"
 #include "protocol/VarDataPart.hpp"
+#include "testing/printed.hpp"
 #include "testing/wire_bytes.hpp"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "protocol/RoutingParts.hpp"
 #include "protocol/SessionParts.hpp"
 #include "protocol/StatementParts.hpp"
+#include "testing/printed.hpp"
 #include "testing/wire_bytes.hpp"
 #include "zemt/string.hpp"
 

@@ -9,7 +9,7 @@ namespace testing {
 
 /// What a stream of the template library makes of the values.
 template <class... Values>
-std::string printed(Values const&... values) {
+std::string printed(Values&&... values) {
     Sink sink;
     zemtc::ostream stream(&sink);
     (stream << ... << values);

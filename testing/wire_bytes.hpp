@@ -8,21 +8,10 @@
 
 #include "protocol/Part.hpp"
 #include "testing/hex.hpp"
-#include "zemt/allocator.hpp"
-#include "zemt/sstream.hpp"
-#include "zemt/string.hpp"
 
 namespace testing {
 
 using WireBytes = std::vector<unsigned char>;
-
-/// What a value prints as.
-template <class Value>
-std::string printed(Value&& value) {
-    zemtc::ostringstream stream(zemtc::allocator::global_allocator());
-    stream << value;
-    return stream.rdbuf()->str(zemtc::allocator::global_allocator()).c_str();
-}
 
 /// One part in a block of exactly its size.
 class PartBuffer {

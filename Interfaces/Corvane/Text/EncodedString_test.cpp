@@ -12,7 +12,7 @@
 #include "testing/expect_error.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/hex.hpp"
-#include "testing/scripted_streambuf.hpp"
+#include "testing/printed.hpp"
 #include "zemt/hashtable.hpp"
 #include "zemt/map.hpp"
 #include "zemt/ostream.hpp"
@@ -22,6 +22,7 @@ namespace Corvane {
 namespace {
 
 using namespace support::UC;
+using testing::printed;
 using testing::toHex;
 
 constexpr long long terminated = EncodedString::ZeroTerminated;
@@ -29,14 +30,6 @@ constexpr long long terminated = EncodedString::ZeroTerminated;
 /// The bytes and their terminator, or "null".
 std::string contentOf(const EncodedString& text) {
     return text.isNull() ? "null" : toHex(text.buffer(), text.byteLength() + terminatorSize(text.encoding()));
-}
-
-template <class Value>
-std::string printed(const Value& value) {
-    testing::Sink sink;
-    zemtc::ostream stream(&sink);
-    stream << value;
-    return sink.text;
 }
 
 class Strings : public testing::Test {

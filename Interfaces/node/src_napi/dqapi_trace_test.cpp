@@ -5,18 +5,12 @@
 #include <string>
 #include <vector>
 
-#include "zemt/ext/buffer_stream.hpp"
+#include "testing/printed.hpp"
 
 namespace {
 
 using namespace std::string_literals;
-
-template <class Record>
-std::string printed(Record const& record) {
-    zemtc::buffer_stream<512> text;
-    text.stream() << record;
-    return text.c_str();
-}
+using testing::printed;
 
 TEST(DqapiTrace, PrintsAValueByItsTypeAndLength) {
     struct Row {
