@@ -18,8 +18,8 @@ function createOrders(rows) {
     const file = temporaryDatabase();
     const connection = connect(file);
     connection.exec(`
-        CREATE TABLE orders (id INTEGER, customer INTEGER, quantity SMALLINT, serial BIGINT, price DOUBLE, weight DOUBLE,
-                             paid BOOLEAN, code VARCHAR(12), address VARCHAR(80), remark VARCHAR(40))`);
+        CREATE TABLE orders (id INTEGER, customer INTEGER, quantity SMALLINT, serial BIGINT, price DOUBLE,
+                             weight DOUBLE, paid BOOLEAN, code VARCHAR(12), address VARCHAR(80), remark VARCHAR(40))`);
     connection.exec(
         `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
          INSERT INTO orders SELECT i, i * 7 % 5000, i % 100, i * 1000003, i * 0.37, i / 3.0, i % 2, 'C-' || i,

@@ -52,7 +52,8 @@ async function compareBatch() {
     const rows = Array.from({ length: 100_000 }, (_, i) => [i, i % 100, i * 0.37, `C-${i}`, `${i} Example Street`]);
     const file = temporaryDatabase();
     const [connection, database] = [connect(file), new Database(file)];
-    connection.exec('CREATE TABLE t (id INTEGER, quantity SMALLINT, price DOUBLE, code VARCHAR(12), street VARCHAR(80))');
+    connection.exec(`
+        CREATE TABLE t (id INTEGER, quantity SMALLINT, price DOUBLE, code VARCHAR(12), street VARCHAR(80))`);
     const insert = 'INSERT INTO t (id, quantity, price, code, street) VALUES (?, ?, ?, ?, ?)';
     const [statement, theirStatement] = [connection.prepare(insert), database.prepare(insert)];
     const execBatch = promisify(statement.execBatch).bind(statement);

@@ -1,7 +1,7 @@
 'use strict';
 
-// Queries for one row with three parameters and a callback, against the usual asynchronous driver for the same database.
-// The time is that of one query. Every query in flight has a connection of its own.
+// Queries for one row with three parameters and a callback, against the usual asynchronous driver for the same
+// database. The time is that of one query. Every query in flight has a connection of its own.
 
 const { Database } = require('sqlite3');
 const { compare, timed } = require('./comparison');

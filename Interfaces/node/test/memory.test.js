@@ -48,7 +48,7 @@ async function churn({ driver, call, scalar }) {
     connections.forEach((connection) => connection.disconnect());
 }
 
-/** Between the least sizes of the second and the last quarter: a leak raises the floor, a cache that fills and empties doesn't. */
+/** Between the least sizes of the second and the last quarter: a leak raises the floor, passing garbage doesn't. */
 function growthPerRound(sizes) {
     const quarter = sizes.length / 4;
     const floorOf = (index) => Math.min(...sizes.slice(index * quarter, (index + 1) * quarter));

@@ -143,12 +143,11 @@ class Client {
 
     open() {
         if (this.pool) {
-            perform(this.pool, 'getConnection', [], (connection) => this.setUp(this.adopt(connection), true));
+            perform(this.pool, 'getConnection', [], (connection) => this.setUp(this.adopt(connection)));
             return;
         }
-        const isNew = this.connection === null;
         const connection = this.connection ?? this.adopt(driver.createConnection());
-        perform(connection, 'connect', [connectParameters()], () => this.setUp(connection, isNew));
+        perform(connection, 'connect', [connectParameters()], () => this.setUp(connection));
     }
 
     adopt(connection) {
@@ -158,12 +157,9 @@ class Client {
         return connection;
     }
 
-    /** An object that was connected before may have a `prepare` from that time still queued. */
-    setUp(connection, isNew) {
-        if (isNew) {
-            const [error, rows] = attempt(() => connection.exec('SELECT sql FROM sqlite_stmt WHERE NOT busy'));
-            assert.deepEqual(error?.code === INJECTED ? [] : rows, [], 'a session comes without statements');
-        }
+    setUp(connection) {
+        const [error, rows] = attempt(() => connection.exec('SELECT sql FROM sqlite_stmt WHERE NOT busy'));
+        assert.deepEqual(error?.code === INJECTED ? [] : rows, [], 'a session comes without statements');
         perform(connection, 'exec', ['CREATE TABLE IF NOT EXISTS log (n INTEGER, body BLOB)']);
     }
 
