@@ -211,6 +211,27 @@ bool getKeyInformation(const char* key, const char* hostName, const char* userNa
     return (!lockFromStart && KeyPass(key, outputs, false).run()) || KeyPass(key, outputs, true).run();
 }
 
+void setKeyInformation(const char* key, const char* connectionEnv, const char* user, const char* password,
+                       const char* databaseName) {
+    const zemtc::string names[] = {recordName(key, ConnectionEnvSuffix), recordName(key, DatabaseNameSuffix),
+                                   recordName(key, UserSuffix), recordName(key, PasswordSuffix)};
+    qsecplimsecChange changes[std::size(names)];
+    std::size_t count = 0;
+    changes[count++] = {names[0].c_str(), connectionEnv, true};
+    if (databaseName != nullptr || names[1].size() <= QSEC_PLIMSEC_MAX_RECORD_KEY) {  // else there is none to delete
+        changes[count++] = {names[1].c_str(), databaseName, true};
+    }
+    changes[count++] = {names[2].c_str(), user, true};
+    changes[count++] = {names[3].c_str(), password, false};
+
+    const StoreAccess access;
+    const std::unique_ptr<qsecPlimsecProcessingInfo, void (*)(qsecPlimsecProcessingInfo*)> info(
+        qsecplimsec_putTogether(changes, count), qsecplimsec_ProcessingInfoFree);
+    if (info->rc != QSEC_PLIMSEC_RC_OK) {
+        raiseCallFailed(*info);
+    }
+}
+
 int changeKey() {
     RandomKey key;
     if (Rng_PseudoRandomConvenience(key.bytes, sizeof key.bytes) != RNG_OK) {

@@ -55,6 +55,12 @@ bool getKeyInformation(const char* key, const char* hostName, const char* userNa
                        Corvane::EncodedString& password, Corvane::EncodedString& databaseName, bool alreadyConfigured,
                        bool lockFromStart, int* rc, bool* fatalError, zemtc::ostringstream* debugStream);
 
+/// Stores a user key in the configured store, in place of any other of that name; `databaseName` may be null. Its
+/// records change together (see `qsecplimsec_putTogether`), so a failure or a kill leaves the old key or the new one.
+/// The name has at most 48 characters, or 43 with a database. The first password of a process takes over a second.
+void setKeyInformation(const char* key, const char* connectionEnv, const char* user, const char* password,
+                       const char* databaseName);
+
 // Upkeep of the configured store
 
 /// Encrypts the store under a new random key, and returns how many records that were. The first random bytes of a

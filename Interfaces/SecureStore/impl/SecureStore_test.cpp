@@ -162,13 +162,8 @@ struct KeyRead {
 class UserKeys : public Home {
 protected:
     static void setKey(const std::string& name, const std::string& tag, bool withDatabase = false) {
-        const StoreLock lock(true);
-        put("ZQB/" + name + "/DB_CON_ENV", "env" + tag);
-        if (withDatabase) {
-            put("ZQB/" + name + "/DB_DATABASE_NAME", "db" + tag);
-        }
-        put("ZQB/" + name + "/DB_USER", "user" + tag);
-        put("ZQB/" + name + "/DB_PASSWORD", "pw" + tag, false);
+        setKeyInformation(name.c_str(), ("env" + tag).c_str(), ("user" + tag).c_str(), ("pw" + tag).c_str(),
+                          withDatabase ? ("db" + tag).c_str() : nullptr);
     }
 
     KeyRead read;
@@ -187,6 +182,40 @@ TEST_F(UserKeys, AreReadWithOrWithoutADatabaseAndWithoutRandomBytes) {
     EXPECT_EQ(read("other"), "none");
     EXPECT_EQ(read.rc, 1);
     EXPECT_EQ(errorOf([&] { read("a b"); }), "Invalid secure store key");
+}
+
+TEST_F(UserKeys, AKeyThatIsRefusedChangesNothing) {
+    const std::string longestName(48, 'K');
+    setKey(longestName, "1");
+    const Files before = files();
+    EXPECT_THAT(errorOf([&] { setKey(longestName, "2", true); }), HasSubstr("RECORD_KEY_FORMAT"));
+    EXPECT_THAT(errorOf([&] { setKey(longestName, std::string(127, '2')); }), HasSubstr("VALUE_TOO_LONG"));
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(UserKeys, TheDataFileKeepsItsOwnerModeAndLinksWhenAKeyIsSet) {
+    const std::string path = directory.path(Data);
+    const auto access = [&] {
+        struct stat status {};
+        stat(path.c_str(), &status);
+        return std::tuple(status.st_uid, status.st_gid, status.st_mode);
+    };
+    setKey("A", "1", true);
+    ASSERT_EQ(chown(path.c_str(), geteuid() == 0 ? 4711 : geteuid(), geteuid() == 0 ? 4712 : getegid()), 0);
+    chmod(path.c_str(), 0600);
+    const auto before = access();
+    setKey("A", "2");
+    EXPECT_EQ(access(), before);
+    EXPECT_EQ(read("A"), "env2||user2|pw2");
+
+    std::filesystem::create_hard_link(path, directory.path("link"));
+    setKey("A", "3");
+    EXPECT_EQ(std::filesystem::hard_link_count(path), 2u);
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink("link", path);
+    setKey("A", "4");
+    EXPECT_TRUE(std::filesystem::is_symlink(path));
+    EXPECT_EQ(read("A"), "env4||user4|pw4");
 }
 
 TEST_F(UserKeys, NamesAndPasswordsKeepAllTheirCharacters) {

@@ -96,6 +96,17 @@ void Quenda_qsecPlimsecPutRecordAPIRelease(qsecPlimsecPutRecordAPI* request);
 /// The first value that a process encrypts takes over a second.
 void Quenda_qsecPlimsecPutRecord(qsecPlimsecPutRecordAPI* request);
 
+typedef struct qsecplimsecChange {
+    const char* recordKey;
+    const char* value;  ///< Null deletes the record, if there is one.
+    bool plain;
+} qsecplimsecChange;
+
+/// Several puts that take effect together or not at all: they go to a copy of the data file, which then takes its
+/// place. A file that no copy can stand in for (it has links or an access list, or an owner or group that the process
+/// cannot give) gets them one by one. The result is the caller's to free.
+qsecPlimsecProcessingInfo* qsecplimsec_putTogether(const qsecplimsecChange* changes, size_t count);
+
 /// Who wrote a record or a key file, and when; as it is stored.
 typedef struct qsecPlimsecEnvironment {
     uint8_t creationTime[8];  ///< Seconds since 1970, signed, big-endian.
@@ -124,8 +135,8 @@ typedef struct qsecPlimsecRecordInfo {
 
 typedef struct qsecPlimsecGetRecordAPI {
     const char* in_pRecordKey;
-    uint8_t
-        in_debug;  ///< Adds debug lines to the error text, or prints them if `ZQBUS_DEBUG_OUTPUT_STYLE` is "printf".
+    /// Adds debug lines to the error text, or prints them if `ZQBUS_DEBUG_OUTPUT_STYLE` is "printf".
+    uint8_t in_debug;
     qsecPlimsecProcessingInfo* out_pProcessingInfo;
     char* out_pValue;  ///< Wiped by the release.
     uint8_t out_wasPlaintext;

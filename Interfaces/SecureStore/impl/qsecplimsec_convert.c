@@ -162,17 +162,6 @@ static int rehearse(Conversion* conversion) {
     return QSEC_PLIMSEC_RC_OK;
 }
 
-static bool copyWhole(FILE* source, FILE* target) {
-    uint8_t block[1024];
-    long copied = 0;
-    size_t length;
-    while ((length = fread(block, 1, sizeof block, source)) > 0 && PLIMSEC_FWRITE(block, 1, length, target) == length) {
-        copied += (long)length;
-    }
-    SecureClearMemory(block, sizeof block);
-    return !ferror(source) && fseek(source, 0, SEEK_END) == 0 && ftell(source) == copied;
-}
-
 /// The messages advise to restore whatever backup there is, so it appears only when it is whole.
 static int backUp(const char* path, const char* backupPath, const char* kindInMessage) {
     FILE* backup;
@@ -181,7 +170,7 @@ static int backUp(const char* path, const char* backupPath, const char* kindInMe
         return rc;
     }
     FILE* const source = qsecplimsec_openFile(path, false);
-    const bool copied = source != NULL && copyWhole(source, backup) && qsecplimsec_flushToDisk(backup);
+    const bool copied = source != NULL && qsecplimsec_copyWhole(source, backup) && qsecplimsec_flushToDisk(backup);
     qsecplimsec_closeFile(source);
     qsecplimsec_closeFile(backup);
     if (!copied) {

@@ -84,6 +84,8 @@ void qsecplimsec_prepareRandom(void);
 
 /// Opens a file that exists; null with `errno` when that fails.
 FILE* qsecplimsec_openFile(const char* path, bool forUpdate);
+/// The failure for a file that cannot be opened for writing.
+int qsecplimsec_failToOpen(const char* path);
 /// Takes null too.
 void qsecplimsec_closeFile(FILE* stream);
 
@@ -102,6 +104,9 @@ int qsecplimsec_removeFile(const char* path);
 int qsecplimsec_createDraft(const char* path, FILE** stream);
 int qsecplimsec_publishDraft(const char* path);
 void qsecplimsec_discardDraft(const char* path);
+/// A draft with the owner, group and mode of the file that it is to replace. No stream, and no failure, when the file
+/// would lose something by that.
+int qsecplimsec_createStandIn(const char* path, FILE** stream);
 
 int PLIMSEC_FFLUSH(FILE* stream);
 int PLIMSEC_SYSTEM_FLUSH(FILE* stream);
@@ -110,6 +115,8 @@ int PLIMSEC_FPUTC(int character, FILE* stream);
 
 bool qsecplimsec_flushToDisk(FILE* stream);
 bool qsecplimsec_truncate(FILE* stream, long length);
+/// Copies a file that was just opened; false unless all of it arrived.
+bool qsecplimsec_copyWhole(FILE* source, FILE* target);
 
 /// Writes a whole record at the stream's position in one piece; the checksum in `dataHeader` is not used. A failed
 /// write gives `QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION`, for which the caller has the message.

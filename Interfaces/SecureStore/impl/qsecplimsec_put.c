@@ -1,4 +1,4 @@
-// Inserting, replacing and deleting a record.
+// Inserting, replacing and deleting records.
 //
 // A replacement puts the new record on disk before it marks the old one, so at every moment one of them is in force. A
 // crash in between leaves both active: readers find the older one, and the next put marks both.
@@ -170,37 +170,86 @@ static int scanAndWrite(FILE* file, Put* put) {
     return rc;
 }
 
+// Changes
+
+typedef struct Changes {
+    const qsecplimsecChange* list;
+    size_t count;
+    bool together;  ///< Otherwise there is one.
+} Changes;
+
+static int applyChange(FILE* file, const qsecplimsecChange* change) {
+    Put put = {.value = change->value, .plain = change->plain};
+    qsecplimsec_strCopyFromNullTermToBlankPadded(put.ident, change->recordKey);
+    qsecplimsec_normalizeIdent(put.ident);
+    int rc = qsecplimsec_getKeyFromKeyfile(&put.key);
+    if (rc == QSEC_PLIMSEC_RC_OK) {
+        rewind(file);
+        rc = scanAndWrite(file, &put);
+    }
+    SecureClearMemory(&put.key, sizeof put.key);
+    free(put.replaced);
+    return rc;
+}
+
+static int applyEach(FILE* file, const Changes* changes) {
+    for (size_t i = 0; i < changes->count; ++i) {
+        const size_t formerMessages = strlen(qsecplimsec_errorText());
+        const int rc = applyChange(file, &changes->list[i]);
+        if (rc < 0) {
+            return rc;
+        }
+        qsecplimsec_rewindErrorText(formerMessages);  // that there was nothing to delete
+    }
+    return QSEC_PLIMSEC_RC_OK;
+}
+
+/// In the file itself no order of the writes keeps a set of records readable throughout: a reader takes the oldest
+/// active record of each key, and wants them side by side.
+static int applyTogether(FILE* file, const char* path, const Changes* changes) {
+    FILE* draft;
+    int rc = qsecplimsec_createStandIn(path, &draft);
+    if (draft == NULL) {
+        return rc == QSEC_PLIMSEC_RC_OK ? applyEach(file, changes) : rc;
+    }
+    if (qsecplimsec_copyWhole(file, draft) && qsecplimsec_flushToDisk(draft)) {
+        rc = applyEach(draft, changes);
+    } else {
+        rc = qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "EOF at writing record data to temporary file");
+    }
+    qsecplimsec_closeFile(draft);
+    if (rc == QSEC_PLIMSEC_RC_OK) {
+        rc = qsecplimsec_publishDraft(path);
+    }
+    qsecplimsec_discardDraft(path);
+    return rc;
+}
+
 static int openOrCreate(const char* path, FILE** file) {
     *file = qsecplimsec_openFile(path, true);
     if (*file != NULL) {
         return QSEC_PLIMSEC_RC_OK;
     }
-    if (errno != ENOENT) {  // creating would empty it
-        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", path);
-    }
-    return createLimitedAccessFile(path, file, true);
+    // Creating would empty a file that is there.
+    return errno == ENOENT ? createLimitedAccessFile(path, file, true) : qsecplimsec_failToOpen(path);
 }
 
 static int putLocked(qsecplimsecConfiguration* configuration, void* context) {
-    Put* const put = context;
+    const Changes* const changes = context;
     FILE* file;
     int rc = openOrCreate(configuration->dataFile, &file);
     if (rc == QSEC_PLIMSEC_RC_OK) {
         rc = qsecplimsec_refuseRemnants();
     }
     if (rc == QSEC_PLIMSEC_RC_OK) {
-        rc = qsecplimsec_getKeyFromKeyfile(&put->key);
-    }
-    if (rc == QSEC_PLIMSEC_RC_OK) {
-        rc = scanAndWrite(file, put);
+        rc = changes->together ? applyTogether(file, configuration->dataFile, changes)
+                               : applyChange(file, changes->list);
     }
     qsecplimsec_closeFile(file);
-    SecureClearMemory(&put->key, sizeof put->key);
-    free(put->replaced);
     return rc;
 }
 
-// The request
+// The requests
 
 static int checkArguments(const char* key, const char* value, bool plain) {
     if (strlen(key) > QSEC_PLIMSEC_MAX_RECORD_KEY) {
@@ -235,22 +284,27 @@ static int checkArguments(const char* key, const char* value, bool plain) {
     return QSEC_PLIMSEC_RC_OK;
 }
 
-static int putRecord(qsecplimsecConfiguration* configuration, void* argument) {
-    const qsecPlimsecPutRecordAPI* const request = argument;
-    const char* const key = request->in_pRecordKey != NULL ? request->in_pRecordKey : "";
-    Put put = {.value = request->in_pValue, .plain = request->in_isPlaintext == 1};
-    const int rc = checkArguments(key, put.value, put.plain);
-    if (rc != QSEC_PLIMSEC_RC_OK) {
-        return rc;
+static int putRecords(qsecplimsecConfiguration* configuration, void* argument) {
+    const Changes* const changes = argument;
+    for (const qsecplimsecChange* change = changes->list; change < changes->list + changes->count; ++change) {
+        const int rc = checkArguments(change->recordKey != NULL ? change->recordKey : "", change->value, change->plain);
+        if (rc != QSEC_PLIMSEC_RC_OK) {
+            return rc;
+        }
+        if (change->value != NULL && !change->plain) {
+            qsecplimsec_prepareRandom();
+        }
     }
-    qsecplimsec_strCopyFromNullTermToBlankPadded(put.ident, key);
-    qsecplimsec_normalizeIdent(put.ident);
-    if (put.value != NULL && !put.plain) {
-        qsecplimsec_prepareRandom();
-    }
-    return qsecplimsec_runLocked(configuration, putLocked, &put);
+    return qsecplimsec_runLocked(configuration, putLocked, argument);
 }
 
 void Quenda_qsecPlimsecPutRecord(qsecPlimsecPutRecordAPI* request) {
-    qsecplimsec_runRequest(putRecord, request, &request->out_pProcessingInfo);
+    const qsecplimsecChange change = {request->in_pRecordKey, request->in_pValue, request->in_isPlaintext == 1};
+    qsecplimsec_runRequest(putRecords, &(Changes){&change, 1, false}, &request->out_pProcessingInfo);
+}
+
+qsecPlimsecProcessingInfo* qsecplimsec_putTogether(const qsecplimsecChange* changes, size_t count) {
+    qsecPlimsecProcessingInfo* info = NULL;
+    qsecplimsec_runRequest(putRecords, &(Changes){changes, count, true}, &info);
+    return info;
 }

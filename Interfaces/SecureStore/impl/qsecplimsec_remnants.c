@@ -79,6 +79,7 @@ int qsecplimsec_isBackupExists(bool* keyBackupExists, bool* dataBackupExists, ch
 
 int qsecplimsec_removeBackups(qsecplimsecConfiguration* configuration, void* unused) {
     (void)unused;
+    qsecplimsec_discardDraft(configuration->dataFile);
     qsecplimsec_discardDraft(configuration->dataBackup);
     qsecplimsec_discardDraft(configuration->keyBackup);
     qsecplimsec_discardDraft(configuration->keyFile);

@@ -10,9 +10,10 @@
 #include <random>
 #include <thread>
 
+#include "Interfaces/SecureStore/impl/SecureStore.hpp"
 #include "Interfaces/SecureStore/impl/StoreFixture.hpp"
-#include "Interfaces/SecureStore/impl/StoreLock.hpp"
 #include "testing/process_end.hpp"
+#include "zemt/exception.hpp"
 
 namespace {
 
@@ -207,6 +208,34 @@ TEST_F(Safety, AConversionThatFailsOrIsKilledLeavesWhatRestoresTheStore) {
                     expectOthersIntact();
                 });
         }
+    }
+}
+
+TEST_F(Safety, AUserKeyIsReplacedAsAWholeOrNotAtAll) {
+    const auto replace = [] {
+        try {
+            setKeyInformation("A", "new", "new", "new", "new");
+            return Outcome(0);
+        } catch (const zemtc::exception& error) {
+            error.mark_processed();
+            return Outcome(-3);
+        }
+    };
+    const auto read = [] {
+        Corvane::EncodedString env(zemtc::allocator::global_allocator()), user(env), password(env), database(env);
+        getKeyInformation("A", "", "", env, user, password, database, true, false, nullptr, nullptr, nullptr);
+        return std::string(env.buffer()) + "|" + database.buffer() + "|" + user.buffer() + "|" + password.buffer();
+    };
+    setKeyInformation("A", "old", "old", "old", nullptr);
+    const Files start = files();
+    for (const Fault fault : {Fault::Kill, Fault::FailOnce}) {
+        sabotageEveryCall(start, fault, replace, [&](int rc) {
+            EXPECT_NE(rc, 0);
+            EXPECT_THAT(read(), AnyOf("old||old|old", "new|new|new|new"));
+            EXPECT_EQ(compact(), Outcome(0));
+            EXPECT_EQ(files().size(), 1u);
+        });
+        EXPECT_EQ(read(), "new|new|new|new");
     }
 }
 

@@ -6,6 +6,7 @@
 #include <string.h>
 #include <sys/stat.h>
 #include <sys/utsname.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <utime.h>
 
@@ -39,10 +40,10 @@ static Path draftOf(const char* path) {
 
 // Streams
 
-static FILE* openStream(const char* path, int flags) {
+static FILE* openStream(const char* path, int flags, mode_t modeIfNew) {
     int descriptor;
     do {
-        descriptor = open(path, flags | O_CLOEXEC, FILE_MODE);
+        descriptor = open(path, flags | O_CLOEXEC, modeIfNew);
     } while (descriptor < 0 && errno == EINTR);
     if (descriptor < 0) {
         return NULL;
@@ -57,7 +58,11 @@ static FILE* openStream(const char* path, int flags) {
 }
 
 FILE* qsecplimsec_openFile(const char* path, bool forUpdate) {
-    return openStream(path, forUpdate ? O_RDWR : O_RDONLY);
+    return openStream(path, forUpdate ? O_RDWR : O_RDONLY, 0);
+}
+
+int qsecplimsec_failToOpen(const char* path) {
+    return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", path);
 }
 
 void qsecplimsec_closeFile(FILE* stream) {
@@ -99,6 +104,17 @@ bool qsecplimsec_truncate(FILE* stream, long length) {
     return ftruncate(fileno(stream), length) == 0;
 }
 
+bool qsecplimsec_copyWhole(FILE* source, FILE* target) {
+    uint8_t block[1024];
+    long copied = 0;
+    size_t length;
+    while ((length = fread(block, 1, sizeof block, source)) > 0 && PLIMSEC_FWRITE(block, 1, length, target) == length) {
+        copied += (long)length;
+    }
+    SecureClearMemory(block, sizeof block);
+    return !ferror(source) && fseek(source, 0, SEEK_END) == 0 && ftell(source) == copied;
+}
+
 // Creating and removing
 
 static int commitDirectoryEntry(const char* path) {
@@ -121,9 +137,9 @@ static int commitDirectoryEntry(const char* path) {
 
 /// Messages speak of `shownPath`.
 static int createFile(const char* path, const char* shownPath, FILE** stream, bool syncDirectory) {
-    *stream = openStream(path, O_RDWR | O_CREAT | O_TRUNC);
+    *stream = openStream(path, O_RDWR | O_CREAT | O_TRUNC, FILE_MODE);
     if (*stream == NULL) {
-        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", shownPath);
+        return qsecplimsec_failToOpen(shownPath);
     }
     int rc = QSEC_PLIMSEC_RC_OK;
     // It was never open to more than the mode says; this brings back what the process's mask took away.
@@ -161,9 +177,34 @@ int qsecplimsec_createDraft(const char* path, FILE** stream) {
     return createFile(draftOf(path).text, path, stream, false);
 }
 
+int qsecplimsec_createStandIn(const char* path, FILE** stream) {
+    *stream = NULL;
+    struct stat original;
+    if (lstat(path, &original) != 0) {
+        return qsecplimsec_failToOpen(path);
+    }
+    if (!S_ISREG(original.st_mode) || original.st_nlink > 1 || getxattr(path, "system.posix_acl_access", NULL, 0) > 0) {
+        return QSEC_PLIMSEC_RC_OK;
+    }
+    qsecplimsec_discardDraft(path);
+    // Closed to others until it has the right group.
+    FILE* const draft = openStream(draftOf(path).text, O_RDWR | O_CREAT | O_EXCL, original.st_mode & S_IRWXU);
+    if (draft == NULL) {
+        return qsecplimsec_failToOpen(path);
+    }
+    const bool owned = fchown(fileno(draft), original.st_uid, original.st_gid) == 0;
+    if (owned && fchmod(fileno(draft), original.st_mode & ACCESSPERMS) == 0) {
+        *stream = draft;
+        return QSEC_PLIMSEC_RC_OK;
+    }
+    qsecplimsec_closeFile(draft);
+    qsecplimsec_discardDraft(path);
+    return owned ? qsecplimsec_failToOpen(path) : QSEC_PLIMSEC_RC_OK;
+}
+
 int qsecplimsec_publishDraft(const char* path) {
     if (rename(draftOf(path).text, path) != 0) {
-        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", path);
+        return qsecplimsec_failToOpen(path);
     }
     return commitDirectoryEntry(path);
 }
