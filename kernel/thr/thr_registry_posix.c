@@ -1,8 +1,8 @@
 // The library's state and its threads.
 //
 // An id whose thread is gone must never reach the system, so every operation finds it in the registry first and keeps
-// the table mutex while it uses it. That works because a joinable thread's id stays valid until it is joined here, and
-// a detached thread leaves the registry before it ends.
+// the table mutex while it uses it. That works because a joinable thread's id stays valid until it is joined here,
+// whereas a detached thread, and one that somebody else has created, leaves the registry before it ends.
 #include <errno.h>
 #include <signal.h>
 #include <stdatomic.h>
@@ -95,8 +95,25 @@ static void exitHandler(void) {
     ThrProcExit();
 }
 
+static void noteEndOfInitializer(void* unused) {
+    (void)unused;
+    pthread_mutex_lock(&tableMutex);
+    const Entry* const self = *linkTo(ThrGetCurrentId());
+    if (self != NULL && !self->beingJoined) {
+        unregister(self->id);
+    }
+    pthread_mutex_unlock(&tableMutex);
+}
+
+/// Any thread of the process may be the first to call `getpwuid`, say, and its creator may join it unseen.
+static bool watchForOwnEnd(void) {
+    static ThrKey key = THR_INVALID_KEY;
+    const int rc = ThrKeyGet(&key, noteEndOfInitializer);
+    return (rc == THR_ERR_OK || rc == THR_ERR_ALREADY_EXISTS) && ThrKeyVarSet(&key, &key) == THR_ERR_OK;
+}
+
 static int initialize(void) {
-    Entry* const self = calloc(1, sizeof *self);
+    Entry* const self = watchForOwnEnd() ? calloc(1, sizeof *self) : NULL;
     if (self == NULL) {
         return THR_ERR_NO_MEMORY;
     }

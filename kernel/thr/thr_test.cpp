@@ -279,6 +279,17 @@ TEST_F(Threaded, ReadersWaitBehindAWriterUntilItGivesUp) {
     EXPECT_EQ(ThrRwlSharedLock(&lock, THR_INFINITE), 0);
 }
 
+TEST(Registry, ForgetsAForeignThreadThatInitialisedItAndHasEnded) {
+    ThrProcExit();
+    ThrId gone = THR_INVALID_ID;
+    std::jthread([&] {
+        ThrProcInit();
+        gone = ThrGetCurrentId();
+    }).join();
+    EXPECT_EQ(ThrKill(gone, 0), 5);
+    EXPECT_EQ(ThrWaitAll(nullptr, nullptr), 13);
+}
+
 TEST(Replacements, AreNotSeenOutsideTheBinary) {
     EXPECT_NE(dlsym(RTLD_DEFAULT, "getpwuid"), reinterpret_cast<void*>(&getpwuid));
 }
