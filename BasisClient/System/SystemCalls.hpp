@@ -124,6 +124,7 @@ int sleep(unsigned long milliseconds);
 
 char* getcwd(char* buffer, std::size_t size);
 DIR* opendir(char const* path);
+/// The record is valid until the thread reads any directory again: the kernel layer keeps one for each thread.
 dirent* readdir(DIR* directory);
 /// Copies the next record to `record`; `*result` is `record`, or null at the end. Returns 0 or the error number.
 int readdir_r(DIR* directory, dirent* record, dirent** result);
