@@ -5,7 +5,7 @@ foreach(source IN LISTS examples_mains)
     talvo_program(${source} talvo_client)
 endforeach()
 
-# foo_test.cpp tries the example "foo" against the test server; TALVO_EXAMPLE_COMMAND is how a shell starts it.
+# foo_test.cpp tries the example "foo" and may use the test server; TALVO_EXAMPLE_COMMAND is how a shell starts it.
 foreach(source IN LISTS examples_tests)
     string(REGEX REPLACE "^examples/(.*)_test\\.cpp$" "\\1" example ${source})
     list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)

@@ -1,24 +1,14 @@
 // Runs the example program against the test server.
 
 #include <gmock/gmock.h>
-#include <sys/wait.h>
 
-#include <cstdio>
-
+#include "testing/run_command.hpp"
 #include "testserver/fixture.hpp"
 
 namespace {
 
-/// The exit code, a line end, and all that the program wrote.
 std::string runLogon(const std::string& password, const std::string& arguments) {
-    const std::string command = "TALVO_PASSWORD=" + password + " " TALVO_EXAMPLE_COMMAND " " + arguments + " 2>&1";
-    std::FILE* const program = ::popen(command.c_str(), "r");
-    std::string output;
-    for (int character = 0; (character = std::fgetc(program)) != EOF;) {
-        output += static_cast<char>(character);
-    }
-    const int status = ::pclose(program);
-    return std::to_string(WIFEXITED(status) ? WEXITSTATUS(status) : -1) + "\n" + output;
+    return testing::runCommand("TALVO_PASSWORD=" + password + " " TALVO_EXAMPLE_COMMAND " " + arguments);
 }
 
 TEST(LogonExample, PrintsTheSessionOrTheReason) {

@@ -3,7 +3,6 @@
 // The store is the one that the client uses, in ~/.zqb/<node name>. To try it elsewhere:
 //
 //     export ZQB_USE_STORE_PATH=$(mktemp -d)
-//     user_keys changekey
 //     echo secret | user_keys set sales db.example.com:30015 ALICE
 //     user_keys list
 #include <termios.h>
@@ -11,12 +10,12 @@
 
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <string_view>
 
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
 #include "Interfaces/SecureStore/impl/SecureStore.hpp"
 #include "kernel/flat/secure_clear.h"
-#include "kernel/sec/rng/rng.h"
 #include "kernel/thr/thr.h"
 #include "zemt/exception.hpp"
 #include "zemt/string.hpp"
@@ -69,40 +68,15 @@ private:
     bool m_wasRead;
 };
 
-bool fits(const char* key, const char* suffix) {
-    return recordName(key, suffix).size() <= QSEC_PLIMSEC_MAX_RECORD_KEY;
-}
-
-/// A null value deletes the record, if there is one.
-void put(const char* key, const char* suffix, const char* value, bool plaintext) {
-    const CallPlimsecPut call(recordName(key, suffix).c_str(), value, plaintext);
-    if (call.rc() != QSEC_PLIMSEC_RC_OK && call.rc() != QSEC_PLIMSEC_RC_RECORD_NOT_FOUND) {
-        raiseCallFailed(call.info());
-    }
-}
-
 ExitStatus setKey(const char* key, const char* environment, const char* user, const char* database) {
-    // All that could be refused is checked first: a key of which only some records are new can't be read.
-    if (!fits(key, database != nullptr ? DatabaseNameSuffix : PasswordSuffix)) {
-        return fail("The name of a key has at most 48 characters, or 43 with a database.");
-    }
-    if (std::strlen(user) > QSEC_PLIMSEC_MAX_PLAIN_VALUE ||
-        (database != nullptr && std::strlen(database) > QSEC_PLIMSEC_MAX_PLAIN_VALUE)) {
-        return fail("The name of the user or the database is too long.");
-    }
     const Password password;
     if (!password.isValid()) {
         return fail("A password of at most 128 bytes is needed.");
     }
-    Rng_PseudoRandomInit(RNG_DEFAULT_STRENGTH, false);  // takes a second, for which nobody should have to wait
-
-    const StoreLock lock(true);  // so that no other record gets between these
-    put(key, ConnectionEnvSuffix, environment, true);
-    if (fits(key, DatabaseNameSuffix)) {
-        put(key, DatabaseNameSuffix, database, true);
+    if (!isKeyFileExists() && getLastModifiedTimeNoExcept() == 0) {
+        changeKey();  // or the new store would use the default key, which every copy of the library has
     }
-    put(key, UserSuffix, user, true);
-    put(key, PasswordSuffix, password.text(), false);
+    setKeyInformation(key, environment, user, password.text(), database);
     return Done;
 }
 
@@ -132,8 +106,8 @@ ExitStatus deleteKey(const char* key) {
     ExitStatus status = Done;
     bool found = false;
     for (const char* suffix : {PasswordSuffix, UserSuffix, DatabaseNameSuffix, ConnectionEnvSuffix}) {
-        if (fits(key, suffix)) {
-            const CallPlimsecPut call(recordName(key, suffix).c_str(), nullptr, true);
+        if (const zemtc::string record = recordName(key, suffix); record.size() <= QSEC_PLIMSEC_MAX_RECORD_KEY) {
+            const CallPlimsecPut call(record.c_str(), nullptr, true);
             found |= call.rc() != QSEC_PLIMSEC_RC_RECORD_NOT_FOUND;
             if (call.rc() < 0) {
                 status =
@@ -144,39 +118,46 @@ ExitStatus deleteKey(const char* key) {
     return found ? status : fail("There is no such key.");
 }
 
-ExitStatus run(std::string_view command, int count, char** arguments) {
-    setConfig(nullptr, false, true);
+ExitStatus changeStoreKey() {
+    std::printf("%d passwords were encrypted anew.\n", changeKey());
+    return Done;
+}
+
+/// Empty for arguments that make no sense.
+std::function<ExitStatus()> parse(std::string_view command, int count, char** arguments) {
     if (command == "set" && (count == 3 || count == 4)) {
-        return setKey(arguments[0], arguments[1], arguments[2], count == 4 ? arguments[3] : nullptr);
+        return [=] { return setKey(arguments[0], arguments[1], arguments[2], count == 4 ? arguments[3] : nullptr); };
     }
     if (command == "list" && count == 0) {
-        return listKeys();
+        return listKeys;
     }
     if (command == "get" && count == 1) {
-        return getKey(arguments[0]);
+        return [=] { return getKey(arguments[0]); };
     }
     if (command == "delete" && count == 1) {
-        return deleteKey(arguments[0]);
+        return [=] { return deleteKey(arguments[0]); };
     }
     if (command == "changekey" && count == 0) {
-        std::printf("%d passwords were encrypted anew.\n", changeKey());
-        return Done;
+        return changeStoreKey;
     }
-    return BadUsage;
+    return nullptr;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+    const auto command = argc >= 2 ? parse(argv[1], argc - 2, argv + 2) : nullptr;
+    if (!command) {
+        std::fputs(Usage, stderr);
+        return BadUsage;
+    }
     ThrSharedLibraryAware();
     try {
-        const ExitStatus status = argc >= 2 ? run(argv[1], argc - 2, argv + 2) : BadUsage;
-        if (status == BadUsage) {
-            std::fputs(Usage, stderr);
-        }
-        return status;
+        setConfig(nullptr, false, true);
+        return command();
     } catch (const zemtc::exception& error) {
         error.mark_processed();
-        return fail(error.what(zemtc::allocator::global_allocator()).c_str());
+        std::fputs(error.what(zemtc::allocator::global_allocator()).c_str(), stderr);
+        return Failed;
     }
 }
