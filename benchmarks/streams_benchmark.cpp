@@ -104,7 +104,8 @@ void compareReading(Goal const& goal, std::string& text, ReadOurs ours, ReadThei
 }
 
 void compareLines() {
-    std::string text(100'000'000, 'x');
+    std::string text;
+    text.resize(100'000'000, 'x');
     for (std::size_t i = 79; i < text.size(); i += 80) {
         text[i] = '\n';
     }
