@@ -29,6 +29,10 @@ const WINDOW_SIZE = 8192;
 // Likewise, a few bytes are copied sooner than the runtime is called.
 const LONGEST_BYTEWISE_COPY = 64;
 
+// Reading the names and making templates of them costs more than a few rows do, and programs repeat their queries.
+const MOST_RECENT_HEADINGS = 32;
+const LONGEST_RECENT_HEADING = 4096;
+
 function malformed(fault) {
     return new Error(`The packed result is malformed: ${fault}`);
 }
@@ -115,6 +119,21 @@ class ItemReader {
         return copy;
     }
 
+    /** Moves over the next bytes if they equal these. */
+    skip(bytes) {
+        const { buffer, position } = this;
+        if (bytes.length > this.size - position) {
+            return false;
+        }
+        for (let i = 0; i < bytes.length; i++) {
+            if (buffer[position + i] !== bytes[i]) {
+                return false;
+            }
+        }
+        this.position += bytes.length;
+        return true;
+    }
+
     isAscii(start, end) {
         const buffer = this.buffer;
         let bits = 0;
@@ -133,9 +152,13 @@ function templateWith(names) {
     return JSON.parse(`{${names.map((name) => `${JSON.stringify(name)}:null`).join()}}`);
 }
 
-function flatRowReader(reader, columns) {
+function arrayRowReader(columnCount) {
+    return (reader) => reader.items(columnCount);
+}
+
+function flatRowReader(columns) {
     const template = templateWith(columns);
-    return () => {
+    return (reader) => {
         const row = { ...template };
         for (let i = 0; i < columns.length; i++) {
             row[columns[i]] = reader.item();
@@ -144,15 +167,15 @@ function flatRowReader(reader, columns) {
     };
 }
 
-function nestedRowReader(reader, columns, tables) {
+function nestedRowReader(columns, tables) {
     const template = templateWith(columns.map((column, i) => tables[i] ?? column));
     // A group is known by the first column of its table, not by its name in the row, which a column may have too.
     const groupOf = tables.map((table) => tables.indexOf(table));
     const groupTemplates = tables.map((table, i) =>
         table !== null && groupOf[i] === i ? templateWith(columns.filter((_, j) => tables[j] === table)) : null,
     );
-    const groups = new Array(columns.length);
-    return () => {
+    return (reader) => {
+        const groups = new Array(columns.length);
         const row = { ...template };
         for (let i = 0; i < columns.length; i++) {
             if (groupTemplates[i] !== null) {
@@ -165,6 +188,43 @@ function nestedRowReader(reader, columns, tables) {
     };
 }
 
+/** The column and table names of a result, as they are packed and as read, and the row readers made of them so far. */
+class Heading {
+    constructor(reader, columnCount) {
+        const start = reader.position;
+        this.columns = reader.items(columnCount).map(String);
+        this.tables = reader.items(columnCount);
+        this.bytes = new Uint8Array(reader.buffer.subarray(start, reader.position));
+        this.readArray = arrayRowReader(columnCount);
+        this.readFlat = null;
+        this.readNested = null;
+    }
+
+    rowReader(rowsAsArray, nestTables) {
+        if (rowsAsArray) {
+            return this.readArray;
+        }
+        return nestTables
+            ? (this.readNested ??= nestedRowReader(this.columns, this.tables))
+            : (this.readFlat ??= flatRowReader(this.columns));
+    }
+}
+
+const recentHeadings = []; // the newest first
+
+function readHeading(reader, columnCount) {
+    for (const recent of recentHeadings) {
+        if (recent.columns.length === columnCount && reader.skip(recent.bytes)) {
+            return recent;
+        }
+    }
+    const heading = new Heading(reader, columnCount);
+    if (heading.bytes.length <= LONGEST_RECENT_HEADING && recentHeadings.unshift(heading) > MOST_RECENT_HEADINGS) {
+        recentHeadings.pop();
+    }
+    return heading;
+}
+
 /**
  * @param {Buffer} buffer a packed result
  * @param {{rowsAsArray?: boolean, nestTables?: boolean}} [shape]
@@ -175,21 +235,15 @@ function unpack(buffer, { rowsAsArray = false, nestTables = false } = {}) {
     const reader = new ItemReader(buffer);
     reader.advance(HEADER_SIZE);
     const rowCount = buffer.readInt32LE(ROW_COUNT_OFFSET);
-    const columns = reader.items(buffer.readInt32LE(COLUMN_COUNT_OFFSET)).map(String);
-    const tables = reader.items(columns.length);
+    const heading = readHeading(reader, buffer.readInt32LE(COLUMN_COUNT_OFFSET));
     if (rowCount < 0 || rowCount > buffer.length) {
         throw malformed('more rows than bytes');
     }
 
-    let readRow;
-    if (rowsAsArray) {
-        readRow = () => reader.items(columns.length);
-    } else {
-        readRow = nestTables ? nestedRowReader(reader, columns, tables) : flatRowReader(reader, columns);
-    }
+    const readRow = heading.rowReader(rowsAsArray, nestTables);
     const rows = new Array(rowCount);
     for (let i = 0; i < rowCount; i++) {
-        rows[i] = readRow();
+        rows[i] = readRow(reader);
     }
     return rows;
 }

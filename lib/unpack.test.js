@@ -81,6 +81,22 @@ test('shapes rows as asked', () => {
     assert.deepEqual(unpack(pack([['id']], [])), []);
 });
 
+test('tells results apart whose names begin alike, however many there are', () => {
+    const cases = [
+        [[['a']], { a: 0 }],
+        [[['a', 't']], { t: { a: 0 } }],
+        [[['a', 'u']], { u: { a: 0 } }],
+        [[['a'], ['t']], { a: 0, t: 1 }], // begins with the very bytes of the second
+        [[['a'], ['u']], { a: 0, u: 1 }],
+    ];
+    const others = Array.from({ length: 50 }, (_, i) => [[[`a${i}`]], { [`a${i}`]: 0 }]);
+    for (const [columns, row] of [...cases, ...cases, ...others, ...cases]) {
+        const packed = pack(columns, [columns.map((_, i) => integer(i))]);
+        assert.deepEqual(unpack(packed, { nestTables: true }), [row]);
+        packed.fill(0);
+    }
+});
+
 test('does not take a column for the group of a table with its name', () => {
     const packed = pack([['t'], ['x', 't']], [[hex('06 00 00 00 00'), integer(2)]]);
     assert.deepEqual(unpack(packed, { nestTables: true }), [{ t: { x: 2 } }]);
