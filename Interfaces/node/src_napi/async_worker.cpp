@@ -24,7 +24,9 @@ bool CallOrder::isJobDue(std::uint64_t jobNumber) {
 }
 
 AsyncCall::AsyncCall(Napi::Function const& callback, ErrorInfo error)
-    : Napi::AsyncWorker(callback, "generic"), m_error(std::move(error)), m_newestJob(g_newestJob) {}
+    : Napi::AsyncWorker(callback.Env(), "generic"), m_error(std::move(error)), m_newestJob(g_newestJob) {
+    Callback() = Napi::Persistent(callback);  // the constructor that takes it also makes a receiver, which is of no use
+}
 
 void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, Lane const& lane) {
     if (should_use_old_threadpool() && !stopped_all_work) {

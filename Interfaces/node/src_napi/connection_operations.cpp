@@ -113,6 +113,7 @@ void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
     if (!error.failed()) {
         packResult(_conn, stmt.get(), _row_set_size, baton.options.nestTables, baton.result, error);
     }
+    baton.result.columns = ColumnInfos();  // freed here rather than on the JavaScript thread
 }
 
 Napi::Value Connection::executeAfter(ErrorInfo& error, ExecuteBaton& baton, Napi::Env env) {

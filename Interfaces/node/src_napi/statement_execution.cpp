@@ -254,6 +254,7 @@ void Statement::executeWork(ErrorInfo& error, StatementExecuteBaton& baton) {
     if (!result.columns.empty() && !_has_output_parameters && !baton.parameters.needsData) {
         g_api.vexel_reset(_stmt);
     }
+    result.columns = ColumnInfos();  // freed here rather than on the JavaScript thread
 }
 
 Napi::Value Statement::executeAfter(ErrorInfo& error, StatementExecuteBaton& baton, Napi::Env env) {

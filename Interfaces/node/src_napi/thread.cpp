@@ -29,7 +29,6 @@ constinit std::atomic<std::int32_t> g_threadpool_percent_for_connpool_wait = 50;
 namespace {
 
 using SynchronizationClient::CondVariable;
-using ThreadScopedLock = InterfacesCommon::MutexScopedLock<SynchronizationClient::Mutex>;
 using Clock = std::chrono::steady_clock;
 using Threads = std::list<std::unique_ptr<ExecutionClient::Thread>>;
 
@@ -47,11 +46,33 @@ constexpr std::int32_t kMostWatchers = 2;
 /// A woken worker that takes longer than this to arrive is no longer counted on.
 constexpr std::chrono::milliseconds kWakeTime{1};
 
+/// How long a thread tries for the pool's mutex before it sleeps on it.
+constexpr std::chrono::microseconds kLockTryTime{5};
+
 constinit std::atomic<bool> use_uv_threadpool = false;
+
+/// The pool's mutex is taken four times for every call, and held for far less time than it takes to fall asleep and be
+/// woken, which the holder pays for as well.
+class PoolMutex : public SynchronizationClient::Mutex {
+public:
+    int lock() noexcept { return tryLock() || keepTrying() ? 0 : Mutex::lock(); }
+
+private:
+    bool keepTrying() noexcept {
+        for (auto const end = Clock::now() + kLockTryTime; Clock::now() < end;) {
+            if (tryLock()) {
+                return true;
+            }
+        }
+        return false;
+    }
+};
+
+using ThreadScopedLock = InterfacesCommon::MutexScopedLock<PoolMutex>;
 
 /// Everything that the pool's threads share; `m` guards it all. Work and completion functions run without it.
 struct Pool {
-    SynchronizationClient::Mutex m;
+    PoolMutex m;
     CondVariable cv_fixedThreadPool;  ///< Wakes workers of every kind.
     CondVariable cv_deadlockPreventionTimer;
     CondVariable cv_dynamicThreads;

@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <string>
+#include <unordered_map>
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -94,8 +95,8 @@ private:
     void releaseAllWaiting();
     bool hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const;
 
-    std::map<std::string, ThreadIDTracker> m_keys;           ///< Only keys that have items; never the empty one.
-    std::map<Connection const*, ConnTracker> m_connections;  ///< Only connections that have items.
+    std::map<std::string, ThreadIDTracker> m_keys;  ///< Only keys that have items; never the empty one.
+    std::unordered_map<Connection const*, ConnTracker> m_connections;  ///< Only connections that have items.
     Entries m_incoming;
     Entries m_ready;
     Entries m_completed;
