@@ -170,7 +170,8 @@ test("loads the siblings beside the path first, and falls back to the system's s
     const folder = fs.realpathSync(temporaryFolder(t));
     const siblings = ['libtuptasks17_r.so', 'libtuplib17_r.so', 'libtuprsa17_r.so'];
     // Any library will do for a sibling, but the sanitizers refuse a second copy of one of ours.
-    const standIn = process.report.getReport().sharedObjects.find((file) => file.endsWith('/libdl.so.2'));
+    const libc = process.report.getReport().sharedObjects.find((file) => file.endsWith('/libc.so.6'));
+    const standIn = path.join(path.dirname(libc), 'libdl.so.2');
     siblings.forEach((name) => fs.copyFileSync(standIn, path.join(folder, name)));
 
     const loaded = withBareAddon(
