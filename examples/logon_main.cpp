@@ -1,7 +1,7 @@
 // Logs on to a server with the native client and prints what the server says about the session.
 //
 //     export TALVO_TESTSERVER_PASSWORD=... TALVO_PASSWORD=...
-//     build/testserver --port 30015 &
+//     build/testserver --port 30015 & sleep 1
 //     build/logon 127.0.0.1:30015 DEMO
 
 #include "BasisClient/System/Environment.hpp"
