@@ -11,6 +11,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_C_FLAGS_RELEASE -O2)
 set(CMAKE_CXX_FLAGS_RELEASE -O2)
+set(CMAKE_C_FLAGS_DEBUG "-O0 -g")
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
 set(CMAKE_C_FLAGS_SANITIZE "-O1 -g1")
 set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1")
 
@@ -21,6 +23,12 @@ add_compile_options(
     $<$<COMPILE_LANGUAGE:CXX>:-Wsuggest-override>
     $<$<COMPILE_LANGUAGE:C>:-Wstrict-prototypes>
     -ffunction-sections -fdata-sections)
+if(WIN32)
+    # We use MinGW's own printf, which knows the formats of standard C, and have our formats checked against it.
+    add_compile_definitions(_WIN32_WINNT=0x0A00 NOMINMAX WIN32_LEAN_AND_MEAN _FILE_OFFSET_BITS=64
+        __USE_MINGW_ANSI_STDIO=1 __printf__=__gnu_printf__)
+    add_compile_options(-Wa,-mbig-obj)
+endif()
 if(TALVO_WERROR)
     add_compile_options(-Werror)
 endif()

@@ -1,9 +1,14 @@
-# libdqapi_r.so: the database C API over SQLite.
+# libdqapi_r.so, on Windows dqapi.dll: the database C API over SQLite.
 
 talvo_find_sources(embedded embedded)
 add_library(dqapi_r SHARED ${embedded_code})
 target_link_libraries(dqapi_r PRIVATE SQLite::SQLite3)
-target_link_options(dqapi_r PRIVATE LINKER:--exclude-libs,ALL LINKER:-z,nodelete LINKER:--gc-sections)
+target_link_options(dqapi_r PRIVATE LINKER:--exclude-libs,ALL LINKER:--gc-sections)
+if(WIN32)
+    set_target_properties(dqapi_r PROPERTIES PREFIX "" OUTPUT_NAME dqapi)
+else()
+    target_link_options(dqapi_r PRIVATE LINKER:-z,nodelete)
+endif()
 foreach(source IN LISTS embedded_tests)
     talvo_test(${source} dqapi_r Threads::Threads)
 endforeach()

@@ -1,9 +1,16 @@
 # Example programs and benchmarks.
 
 talvo_find_sources(examples examples)
+list(REMOVE_ITEM examples_mains examples/sql_main.cpp)
+add_library(talvo_example_support STATIC ${examples_code})
 foreach(source IN LISTS examples_mains)
-    talvo_program(${source} talvo_client)
+    talvo_program(${source} talvo_client talvo_example_support)
 endforeach()
+
+# This one is built as an application is: from the public header and the shared library.
+add_executable(sql examples/sql_main.cpp ${talvo_program_parts})
+target_link_libraries(sql PRIVATE talvo-client)
+add_dependencies(programs sql)
 
 # foo_test.cpp tries the example "foo" and may use the test server; TALVO_EXAMPLE_COMMAND is how a shell starts it.
 foreach(source IN LISTS examples_tests)
@@ -11,8 +18,11 @@ foreach(source IN LISTS examples_tests)
     list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
     talvo_test(${source} talvo_testserver)
     add_dependencies(examples_${example}_test ${example})
-    target_compile_definitions(examples_${example}_test PRIVATE
-        "TALVO_EXAMPLE_COMMAND=\"${emulator} '$<TARGET_FILE:${example}>'\"")
+    set(command "${emulator} '$<TARGET_FILE:${example}>'")
+    if(WIN32)
+        set(command "\\\"Z:$<TARGET_FILE:${example}>\\\"")
+    endif()
+    target_compile_definitions(examples_${example}_test PRIVATE "TALVO_EXAMPLE_COMMAND=\"${command}\"")
 endforeach()
 
 if(TALVO_BENCHMARKS)
@@ -27,7 +37,7 @@ if(TALVO_BENCHMARKS)
         file(STRINGS ${source} links REGEX "^// Links: ")
         string(REGEX MATCHALL "[^ ]+" links "${links}")
         list(REMOVE_ITEM links // Links:)
-        target_link_libraries(${name} PRIVATE talvo_comparison talvo_base ${links})
+        target_link_libraries(${name} PRIVATE talvo_comparison talvo_base ${links} talvo_testing)
         add_dependencies(benchmarks ${name})
     endforeach()
 

@@ -9,7 +9,7 @@
 
 namespace testing {
 
-/// Runs `action`, which must throw an `Error`, and answers that error's first message with its parameters filled in.
+/// Runs `action`, which must throw an `Error`, and returns that error's first message with its parameters filled in.
 template <class Error, class Action>
 std::string messageOf(Action action) {
     try {

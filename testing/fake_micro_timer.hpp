@@ -18,8 +18,8 @@ public:
         };
     }
 
-    FakeMicroTimer(FakeMicroTimer const&) = delete;
-    FakeMicroTimer& operator=(FakeMicroTimer const&) = delete;
+    FakeMicroTimer(const FakeMicroTimer&) = delete;
+    FakeMicroTimer& operator=(const FakeMicroTimer&) = delete;
 
     ~FakeMicroTimer() { BasisClient::Timer::s_fMicroTimer = m_previous; }
 

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "testing/skip.hpp"
 #include "zemt/base/impl/locale/locale_impl.hpp"
 #include "zemt/memory.hpp"
 
@@ -26,6 +27,9 @@ public:
 
 /// The build provides de_DE.UTF-8, en_US.UTF-8 and fr_FR.UTF-8.
 inline zemtc::locale namedLocale(const char* name) {
+    if (name != nullptr && std::string_view(name).find(".UTF-8") != std::string_view::npos) {
+        skipOnWindows("no UTF-8 locales");
+    }
     const UncheckedLeaks unchecked;
     return zemtc::locale(name);
 }

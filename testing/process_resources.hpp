@@ -2,18 +2,20 @@
 #pragma once
 
 #include <cstddef>
-#include <filesystem>
-#include <iterator>
+#include <cstdint>
+#include <string>
 
 namespace testing {
 
-inline std::ptrdiff_t countDescriptors() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-}
+std::ptrdiff_t countDescriptors();
 
 /// A thread may still be counted for a moment after it was joined.
-inline std::ptrdiff_t countThreads() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
+std::ptrdiff_t countThreads();
+
+/// Returns the name under which the system lists the thread of this id.
+std::string nameOfThread(std::uint64_t id);
+
+/// Raises the process's limit of descriptors to `count`; false when it may not.
+bool allowDescriptors(std::size_t count);
 
 }  // namespace testing

@@ -36,14 +36,14 @@ public:
     }
 
     /// If set, sees each chunk first, and may fail as a writer can.
-    std::function<void(char const* text)> onOutput;
+    std::function<void(const char* text)> onOutput;
 
 private:
     struct Handler : DiagnoseClient::TraceBaseOutputHandler, DiagnoseClient::TraceOutputHandler {
         Handler(zemtc::allocator& allocator, RecordedTopics& recorder)
             : TraceBaseOutputHandler(allocator), owner(recorder) {}
 
-        bool doOutput(DiagnoseClient::TraceStream&, DiagnoseClient::TraceLevel, char const* text) override {
+        bool doOutput(DiagnoseClient::TraceStream&, DiagnoseClient::TraceLevel, const char* text) override {
             if (owner.onOutput) {
                 owner.onOutput(text);
             }

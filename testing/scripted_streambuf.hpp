@@ -101,7 +101,7 @@ std::string streamFailureOf(Work work) {
     return {};
 }
 
-/// What `streamFailureOf` answers when a state meets the exception mask.
+/// What `streamFailureOf` returns when a state meets the exception mask.
 inline constexpr const char* stateFailure = "zemt/ios:212 basic_ios::clear";
 
 }  // namespace testing

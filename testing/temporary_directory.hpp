@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -14,21 +13,16 @@ namespace testing {
 /// A fresh, private directory that is removed with all it holds at the end of the scope.
 class TemporaryDirectory {
 public:
-    TemporaryDirectory() : m_path(std::filesystem::temp_directory_path() / "talvo-XXXXXX") {
-        if (::mkdtemp(m_path.data()) == nullptr) {
-            throw std::system_error(errno, std::generic_category(), m_path);
-        }
-    }
-
-    TemporaryDirectory(TemporaryDirectory const&) = delete;
-    TemporaryDirectory& operator=(TemporaryDirectory const&) = delete;
+    TemporaryDirectory() : m_path(create()) {}
+    TemporaryDirectory(const TemporaryDirectory&) = delete;
+    TemporaryDirectory& operator=(const TemporaryDirectory&) = delete;
 
     ~TemporaryDirectory() {
         std::error_code ignored;
         std::filesystem::remove_all(m_path, ignored);
     }
 
-    std::string const& path() const { return m_path; }
+    const std::string& path() const { return m_path; }
 
     /// The path of `name` inside the directory.
     std::string path(std::string_view name) const { return m_path + '/' + std::string(name); }
@@ -52,6 +46,8 @@ public:
     }
 
 private:
+    static std::string create();
+
     std::string m_path;
 };
 

@@ -3,12 +3,15 @@
 
 #include <pthread.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <future>
 #include <latch>
 #include <thread>
 #include <vector>
+
+#include "testing/skip.hpp"
 
 namespace testing {
 
@@ -31,6 +34,7 @@ inline constexpr bool cancellationUpsetsSanitizer = false;
 /// Runs `work` on a thread that is cancelled at its first cancellation point; false when it meets none.
 template <class Work>
 bool endsByCancellation(Work work) {
+    skipOnWindows("no cancellation of threads");
     const auto run = [](void* argument) -> void* {
         pthread_cancel(pthread_self());
         (*static_cast<Work*>(argument))();
@@ -42,10 +46,34 @@ bool endsByCancellation(Work work) {
            result == PTHREAD_CANCELED;
 }
 
+#ifdef _WIN32
+/// Without a futex, the waits of the C++ library's atomics, and so of `std::latch`, can miss their wake-up.
+class Latch {
+public:
+    explicit Latch(std::ptrdiff_t count) : m_count(count) {}
+
+    void count_down() { --m_count; }
+    void wait() const {
+        while (m_count > 0) {
+            std::this_thread::yield();
+        }
+    }
+    void arrive_and_wait() {
+        count_down();
+        wait();
+    }
+
+private:
+    std::atomic<std::ptrdiff_t> m_count;
+};
+#else
+using Latch = std::latch;
+#endif
+
 /// Runs `work(index)` on `count` threads that set off together, and waits for their end.
 template <class Work>
 void onThreads(int count, Work work) {
-    std::latch ready(count);
+    Latch ready(count);
     std::vector<std::jthread> threads;
     for (int index = 0; index < count; ++index) {
         threads.emplace_back([&, index] {
@@ -67,9 +95,10 @@ void yieldUntil(Condition condition) {
 template <class TimedWait>
 bool timesOut(TimedWait timedWait) {
     constexpr std::uint64_t microseconds = 5000;
-    auto const start = std::chrono::steady_clock::now();
-    return timedWait(microseconds) &&
-           std::chrono::steady_clock::now() - start >= std::chrono::microseconds(microseconds);
+    const auto start = std::chrono::steady_clock::now();
+    // Windows counts in whole milliseconds, and rounds down.
+    const std::chrono::microseconds least(microseconds - (onWindows ? 2000 : 0));
+    return timedWait(microseconds) && std::chrono::steady_clock::now() - start >= least;
 }
 
 }  // namespace testing

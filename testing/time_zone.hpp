@@ -5,25 +5,29 @@
 #include <optional>
 #include <string>
 
+#include "testing/environment.hpp"
+#include "testing/skip.hpp"
+
 namespace testing {
 
 /// Puts the process into a time zone for a scope. The rule is in the POSIX form, which needs no zone files and counts
 /// hours to the west: "XXX-1" is one hour ahead of UTC.
 class TimeZone {
 public:
-    explicit TimeZone(char const* rule) {
-        if (char const* const previous = std::getenv("TZ")) {
+    explicit TimeZone(const char* rule) {
+        skipOnWindows("a process has no time zone of its own");
+        if (const char* const previous = std::getenv("TZ")) {
             m_previous = previous;
         }
-        ::setenv("TZ", rule, 1);
+        setVariable("TZ", rule);
         ::tzset();
     }
 
-    TimeZone(TimeZone const&) = delete;
-    TimeZone& operator=(TimeZone const&) = delete;
+    TimeZone(const TimeZone&) = delete;
+    TimeZone& operator=(const TimeZone&) = delete;
 
     ~TimeZone() {
-        m_previous ? ::setenv("TZ", m_previous->c_str(), 1) : ::unsetenv("TZ");
+        setVariable("TZ", m_previous ? m_previous->c_str() : nullptr);
         ::tzset();
     }
 

@@ -3,6 +3,9 @@
 
 cache=${TALVO_CACHE_DIR:-${XDG_CACHE_HOME:-$HOME/.cache}/talvo-client}
 
+# What the build needs of Debian's libraries, here and in the system root for Arm.
+libraries=(libdouble-conversion-dev libgmock-dev libgtest-dev libintelrdfpmath-dev liblz4-dev libsqlite3-dev libssl-dev)
+
 fail() {
     echo "$*" >&2
     exit 1
@@ -67,14 +70,23 @@ make_test_locales() {
     done
 }
 
-# Fetches Debian's source of Poco with package lists of its own, so that the machine's stay as they are.
-fetch_poco() {
+# fetch_source PACKAGE FOLDER: unpacks Debian's source of the package as FOLDER/tree. It uses package lists of its own,
+# so that the machine's stay as they are.
+fetch_source() {
+    local package=$1
+    shift
     cd "$1" && mkdir -p sources lists/partial || return
     apt-get indextargets --no-release-info --format 'deb-src $(REPO_URI) $(RELEASE) main' 'Component: main' \
         'Release: bookworm' 'Created-By: Packages' | sort -u >sources/debian.list
     local apt=(apt-get -o "Dir::Etc::SourceParts=$1/sources" -o Dir::Etc::SourceList=/dev/null
         -o "Dir::State::Lists=$1/lists" -o "Dir::Cache=$1" -o APT::Sandbox::User="$(id -un)")
-    "${apt[@]}" update && "${apt[@]}" source poco && mv poco-*/ tree && rm -rf lists ./*.bin
+    "${apt[@]}" update && "${apt[@]}" source "$package" && mv "$package"-*/ tree && rm -rf lists ./*.bin
+}
+
+# As it comes, Poco blocks SIGPIPE in the thread that loads it, which is the host's.
+fetch_poco() {
+    local file=$1/tree/Foundation/src/Thread_POSIX.cpp
+    fetch_source poco "$1" && grep -q 'static SignalBlocker' "$file" && sed -i '/static SignalBlocker/d' "$file"
 }
 
 # Debian has Poco only as shared libraries, which would bind to the zlib inside Node.js: build Net statically.
@@ -90,8 +102,11 @@ build_poco() {
 }
 
 set_up_build() {
-    install_packages ca-certificates ccache cmake dpkg-dev g++ locales mold ninja-build \
-        libgmock-dev libgtest-dev liblz4-dev libsqlite3-dev libssl-dev
+    install_packages ca-certificates ccache cmake dpkg-dev g++ locales mold ninja-build "${libraries[@]}"
+    install_packages gnutls-bin iproute2 openssl stunnel4 # what the tests of TLS talk to
+    install_packages microsocks tinyproxy-bin websockify # and those of proxies and WebSockets
+    install_packages python3-cryptography python3-jwt # what verifies our tokens in a test
+    install_packages sqlite3 # what looks into the file of the test server
     command -v node >/dev/null || install_packages nodejs libnode-dev
     command -v npm >/dev/null || install_packages npm
     [[ -e $(dirname "$(command -v node)")/../include/node/uv.h ]] || install_packages libuv1-dev
@@ -103,8 +118,7 @@ set_up_build() {
 
 make_arm64_sysroot() {
     as_root mmdebstrap --mode=root --architectures=arm64 --variant=extract \
-        --include=libc6-dev,libstdc++-12-dev,libgmock-dev,libgtest-dev,liblz4-dev,libsqlite3-dev,libssl-dev \
-        bookworm "$1" && as_root chown -R "$(id -u)" "$1"
+        --include="libc6-dev libstdc++-12-dev ${libraries[*]}" bookworm "$1" && as_root chown -R "$(id -u)" "$1"
 }
 
 fetch_arm64_node() {
@@ -115,11 +129,19 @@ fetch_arm64_node() {
 set_up_arm64() {
     set_up_build
     install_packages g++-aarch64-linux-gnu mmdebstrap qemu-user-static
-    [[ -e $cache/arm64-sysroot/.complete ]] || need_root "Making the Arm system root"
+    local sysroot=$cache/arm64-sysroot
+    [[ $(cat "$sysroot/.libraries" 2>/dev/null) == "${libraries[*]}" ]] || rm -f "$sysroot/.complete"
+    [[ -e $sysroot/.complete ]] || need_root "Making the Arm system root"
     cached arm64-sysroot "Debian's libraries for Arm" make_arm64_sysroot
+    echo "${libraries[*]}" >"$sysroot/.libraries"
     cached arm64-node "Node.js for Arm" fetch_arm64_node
     cached poco-aarch64 "static Poco libraries for Arm (once, about a minute)" \
         build_poco --toolchain "$PWD/cmake/arm64.cmake" -DTALVO_CACHE_DIR="$cache"
+}
+
+# The server and the two client libraries that the native client is measured against.
+set_up_client_benchmarks() {
+    install_packages postgresql-15 libpq-dev odbc-postgresql unixodbc-dev
 }
 
 # The drivers that the add-on is measured against. They are compiled here, against the headers of this Node.js.
