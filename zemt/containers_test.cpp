@@ -77,6 +77,22 @@ TEST_F(VectorTest, ElementsFollowTheAllocatorOfTheirVector) {
     EXPECT_EQ(here[0], long_text);
 }
 
+TEST_F(VectorTest, ASwapBetweenAllocatorsThatFailsLosesNoElement) {
+    using Nested = vector<vector<int>>;
+    const Nested original(2, vector<int>({1, 2}, memory), memory);
+    testing::failEachAllocation([&](allocator& failing) {
+        Nested here = original;
+        Nested there(failing);
+        try {
+            here.swap(there);
+        } catch (const std::bad_alloc&) {
+            EXPECT_EQ(here, original);
+            throw;
+        }
+        EXPECT_EQ(there, original);
+    });
+}
+
 TEST_F(VectorTest, HoldsElementsThatOnlyMove) {
     vector<auto_ptr<int>> owners(memory);
     for (int i = 0; i < 3; ++i) {

@@ -1,6 +1,6 @@
 // The base of every error object, and how errors are thrown:
 //
-//     tThrow(runtime_error(__FILE__, __LINE__, Component__ERR_NAME()) << msgarg_text("path", path) << cause);
+//     raise<runtime_error>(Component__ERR_NAME(), msgarg_text("path", path), cause);  // zemt/raise.hpp
 //
 // A `zemtc::exception` is no `std::exception`: a handler at a border of the library needs to catch both.
 #pragma once

@@ -13,6 +13,7 @@
 
 #include "testing/failing_allocator.hpp"
 #include "testing/recording_hooks.hpp"
+#include "testing/skip.hpp"
 #include "zemt/ext/buffer_stream.hpp"
 #include "zemt/msgarg_stream.hpp"
 #include "zemt/stdexcept.hpp"
@@ -122,8 +123,9 @@ TEST_F(Exception, ShowsEveryKindOfArgument) {
 }
 
 TEST_F(Exception, ShowsASystemErrorWithItsText) {
-    EXPECT_EQ(shortText(exception("f", 1, 1, "rc=$sysrc$: $sysmsg$") << msgarg_sysrc(ENOENT)),
-              "exception 1: rc=2: No such file or directory\n");
+    EXPECT_EQ(
+        shortText(exception("f", 1, 1, "rc=$sysrc$: $sysmsg$") << msgarg_sysrc(ENOENT)),
+        testing::onWindows ? "exception 1: rc=2: File not found\n" : "exception 1: rc=2: No such file or directory\n");
     buffer_stream<100> text;
     text << msgarg_sysrc(0);
     EXPECT_STREQ(text.c_str(), "0 ([no error])");

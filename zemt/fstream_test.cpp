@@ -19,6 +19,12 @@
 namespace zemtc {
 namespace {
 
+#ifdef _WIN32
+int pipe(int* ends) {
+    return _pipe(ends, 4096, _O_BINARY);
+}
+#endif
+
 class FileStream : public testing::Test {
 protected:
     void open(std::string_view content, ios::openmode mode) {
@@ -53,7 +59,7 @@ TEST_F(FileStream, OpensInTheKnownModesOnly) {
         {ios::in | ios::out, false, "Xbc"},
         {ios::in | ios::out | ios::ate, false, "abcX"},
         {ios::in | ios::out | ios::trunc, true, "X"},
-        {ios::in | ios::out | ios::app, true, "abcX"},
+        {ios::in | ios::out | ios::app, !testing::onWindows, testing::onWindows ? nullptr : "abcX"},
         {ios::in | ios::trunc, false, nullptr},
         {ios::out | ios::app | ios::trunc, false, nullptr},
         {ios::in | ios::write_through, false, nullptr},
@@ -81,7 +87,7 @@ TEST_F(FileStream, ClosesNothingSilentlyAndOpensOnlyOnce) {
 }
 
 TEST_F(FileStream, WritesTheFirstCharacterAtOnceAndThenWholeBuffers) {
-    const auto size = static_cast<std::size_t>(std::max(4096L, sysconf(_SC_PAGESIZE)));
+    const auto size = static_cast<std::size_t>(std::max<streamsize>(4096, impl::Filebuf_base::page_size()));
     open("", ios::out);
     stream << std::string(size, 'a').c_str();
     EXPECT_EQ(directory.read("file").size(), 1U);
@@ -122,7 +128,7 @@ TEST_F(FileStream, ChangesDirectionOnlyAfterASeek) {
 }
 
 TEST_F(FileStream, PutsBackEightCharactersInFrontOfAWindow) {
-    open("abc", ios::in);
+    open("abc", ios::in | ios::binary);
     buffer.sbumpc();
     for (const char c : std::string_view("87654321")) {
         EXPECT_EQ(buffer.sputbackc(c), c);
@@ -135,6 +141,7 @@ TEST_F(FileStream, PutsBackEightCharactersInFrontOfAWindow) {
     EXPECT_EQ(buffer.sgetc(), 'c');
 }
 
+#ifndef _WIN32
 TEST_F(FileStream, ReadsWhatCannotBeMapped) {
     stream.open("/proc/version", ios::in);
     EXPECT_EQ(read(stream, 5), "Linux");
@@ -142,6 +149,7 @@ TEST_F(FileStream, ReadsWhatCannotBeMapped) {
     EXPECT_EQ(buffer.sputbackc('X'), 'X');
     EXPECT_EQ(buffer.sgetc(), 'X');
 }
+#endif
 
 TEST_F(FileStream, WorksWithTinyBuffersOnAdoptedDescriptors) {
     for (const streamsize size : {-1, 0, 1, 3}) {
@@ -163,6 +171,7 @@ TEST_F(FileStream, WorksWithTinyBuffersOnAdoptedDescriptors) {
     }
 }
 
+#ifndef _WIN32
 TEST_F(FileStream, LosesNothingToSignals) {
     struct sigaction interrupting = {};  // Without SA_RESTART.
     interrupting.sa_handler = [](int) {};
@@ -219,6 +228,7 @@ TEST_F(FileStream, ReportsRefusedWrites) {
     close(ends[0]);
     close(ends[1]);
 }
+#endif
 
 TEST_F(FileStream, ReportsTheEndWithoutMemory) {
     open("abc", ios::in);

@@ -165,7 +165,8 @@ TEST_P(Istream, ReadsWordsIntoAString) {
 }
 
 TEST_P(Istream, ReadsNumbers) {
-    Input input("-2147483648 18446744073709551615\n-7 2.5 3000000000");
+    const std::string text = "-2147483648 " + std::to_string(~0UL) + "\n-7 2.5 3000000000";
+    Input input(text.c_str());
     int small = 0;
     unsigned long large = 0;
     long negative = 0;

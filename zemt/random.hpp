@@ -29,7 +29,7 @@ public:
         return ++index_ >= state_size ? reload_() : temper_(state_[static_cast<std::size_t>(index_)]);
     }
 
-    /// Renews all words of the state and answers the first number drawn from them.
+    /// Renews all words of the state and returns the first number drawn from them.
     std::uint32_t reload_() noexcept;
 
 private:

@@ -28,6 +28,14 @@ protected:
     testing::FailingAllocator memory;
 };
 
+TEST_F(StringStream, PrintsIntoItself) {
+    ostringstream stream(memory);
+    const std::string text(100, 'x');
+    stream << text.c_str();
+    stream.rdbuf()->print(stream);
+    EXPECT_EQ(printed(*stream.rdbuf()), text + text);
+}
+
 TEST_F(StringStream, DoublesFrom512AndHandsItsBlockOver) {
     for (const auto& [length, capacity] : {std::pair{1U, 512U}, {512U, 512U}, {513U, 1024U}, {3000U, 4096U}}) {
         ostringstream stream(memory);

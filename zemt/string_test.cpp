@@ -49,7 +49,10 @@ TEST_F(StringTest, FirstCapacityAndBlockSizeFollowTheLength) {
         EXPECT_EQ(text_of_length(c.length).capacity(), c.capacity) << c.length;
         EXPECT_EQ(memory.lastSize(), c.block_bytes) << c.length;
     }
-    for (const Case c : {Case{9, 9, 0}, {10, 14, 72}, {13, 14, 72}, {15, 15, 72}, {16, 16, 80}}) {
+    const auto wideCases = sizeof(wchar_t) == 4
+                               ? std::vector<Case>{{9, 9, 0}, {10, 14, 72}, {13, 14, 72}, {15, 15, 72}, {16, 16, 80}}
+                               : std::vector<Case>{{19, 19, 0}, {20, 29, 72}, {30, 30, 72}, {32, 32, 80}};
+    for (const Case c : wideCases) {
         EXPECT_EQ(wstring(std::wstring(c.length, L'x').c_str(), other_memory).capacity(), c.capacity) << c.length;
         EXPECT_EQ(other_memory.lastSize(), c.block_bytes) << c.length;
     }
@@ -196,10 +199,10 @@ TEST_F(StringTest, RefusesBadPositionsAndLengths) {
     }
     EXPECT_EQ(text, "abc");
 
-    EXPECT_THROW(wstring((top_bit >> 1) - 5, other_memory), bad_alloc);
+    EXPECT_THROW(wstring(npos / sizeof(wchar_t) - 16 / sizeof(wchar_t), other_memory), bad_alloc);
     EXPECT_EQ(other_memory.lastSize(), 0U);
-    EXPECT_THROW(wstring((top_bit >> 1) - 6, other_memory), bad_alloc);
-    EXPECT_EQ(other_memory.lastSize(), npos - 7);
+    EXPECT_THROW(wstring(npos / sizeof(wchar_t) - 16 / sizeof(wchar_t) - 1, other_memory), bad_alloc);
+    EXPECT_TRUE(sizeof(wchar_t) == 2 || other_memory.lastSize() == npos - 7);
 }
 
 TEST_F(StringTest, NullIsAnEmptyText) {
@@ -325,6 +328,37 @@ TEST_F(StringTest, ConcurrentOwnersOfOneBlockDontDisturbEachOther) {
     }
 }
 
+TEST_F(StringTest, ConcurrentLastOwnersFreeTheirBlock) {
+    constexpr std::size_t count = 20000;
+    std::vector<string> mine;
+    for (std::size_t i = 0; i < count; ++i) {
+        mine.emplace_back(long_text, memory);
+    }
+    std::vector<string> theirs = mine;
+    std::atomic<std::size_t> arrivals = 0;
+    const auto dropInStep = [&arrivals](std::vector<string>& texts) {
+        for (std::size_t round = 1; !texts.empty(); ++round) {
+            ++arrivals;
+            for (int spins = 0; arrivals < 2 * round && spins < 1000; ++spins) {
+            }
+            texts.pop_back();
+        }
+    };
+    std::thread other([&] { dropInStep(theirs); });
+    dropInStep(mine);
+    other.join();
+    EXPECT_EQ(memory.liveBlocks(), 0U);
+}
+
+TEST_F(StringTest, ItsOwnTerminatorIsASourceOfNoCharacters) {
+    string text(long_text, memory);
+    text.append(text.c_str() + text.size(), 1);
+    text.replace(0, 0, text.c_str() + text.size(), 1);
+    EXPECT_EQ(text, long_text);
+    text.assign(text.c_str() + text.size(), 1);
+    EXPECT_TRUE(text.empty());
+}
+
 TEST_F(StringTest, ConcatenationAllocatesAtMostOnceAndMayContainItsTarget) {
     string text("ab", memory);
     const char* null = nullptr;
@@ -402,11 +436,17 @@ TEST_F(StringTest, IsWrittenWholeUnpaddedAndAsUtf8) {
                          {0x1F600, "\xF0\x9F\x98\x80"},
                          {0x110000, "\xEF\xBF\xBD"},
                          {0xFFFFFFFF, "\xEF\xBF\xBD"}}) {
+        if (c.value > WCHAR_MAX && sizeof(wchar_t) == 2) {
+            continue;
+        }
         const wstring wide(1, static_cast<wchar_t>(c.value), memory);
         ostringstream stream(memory);
         stream << L'a' + wide;
         EXPECT_EQ(stream.rdbuf()->str(memory).view(), std::string("a") + c.bytes);
     }
+    ostringstream pair(memory);  // two surrogates where wchar_t has 16 bits
+    pair << wstring(L"\U0001F600", memory);
+    EXPECT_EQ(pair.rdbuf()->str(memory).view(), "\xF0\x9F\x98\x80");
 }
 
 TEST(CopyOnWriteProblem, PicturesTheDifferenceAndEndsTheProcess) {

@@ -1,20 +1,15 @@
 // Hands any bytes to each of the Unicode conversions. All buffers have their exact size, so that the address sanitizer
 // sees a step beyond them.
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
+#include "testing/require.hpp"
 #include "zemt/unicode.hpp"
 
 namespace {
 
 using namespace zemtc::UC;
-
-void require(bool holds) {
-    if (!holds) {
-        std::abort();
-    }
-}
+using testing::require;
 
 struct Outcome {
     conversion_result result = target_exhausted;

@@ -159,7 +159,8 @@ public:
         }
     }
 
-    /// Between different allocators the elements are rebuilt, which can fail.
+    /// Between different allocators the elements are rebuilt, which can fail; elements that can be copied are then
+    /// as they were.
     void swap(vector& other) {
         if (allocator_ == other.allocator_) {
             exchange_(other);
@@ -169,8 +170,13 @@ public:
         vector for_other(*other.allocator_);
         for_this.reserve(other.size());
         for_other.reserve(size());
-        for_this.take_elements_(other);
-        for_other.take_elements_(*this);
+        if constexpr (std::is_copy_constructible_v<T>) {
+            for_this.append(other.begin_, other.end_);
+            for_other.append(begin_, end_);
+        } else {
+            for_this.take_elements_(other);
+            for_other.take_elements_(*this);
+        }
         exchange_(for_this);
         other.exchange_(for_other);
     }

@@ -13,6 +13,7 @@
 #include <type_traits>
 
 #include "zemt/ext/ascii.hpp"
+#include "zemt/impl/cutting_writer.hpp"
 #include "zemt/impl/write_integer.hpp"
 
 namespace zemtc {
@@ -95,7 +96,21 @@ bool readOrdinaryMagnitude(const char* text, double& magnitude) {
     if (!isDigit(*text) && *text != '.') {
         return false;
     }
-    const auto [end, error] = std::from_chars(text, text + std::strlen(text), magnitude);
+    // Whatever follows the number may be far longer than it is.
+    const char* last = text;
+    const auto skipDigits = [&last] {
+        while (isDigit(*last)) {
+            ++last;
+        }
+    };
+    skipDigits();
+    last += *last == '.' ? 1 : 0;
+    skipDigits();
+    if (isExponentLetter(*last)) {
+        last += last[1] == '+' || last[1] == '-' ? 2 : 1;
+        skipDigits();
+    }
+    const auto [end, error] = std::from_chars(text, last, magnitude);
     return error == std::errc() && !isExponentLetter(*end);
 }
 
@@ -172,33 +187,6 @@ char* copyTerminated(std::string_view text, char* buffer) {
     return buffer;
 }
 
-/// Appends to a character range and drops what doesn't fit.
-class CuttingWriter {
-public:
-    CuttingWriter(char* first, std::size_t room) : next_(first), room_(room) {}
-
-    void put(std::string_view text) { advance(text.copy(next_, room_)); }
-
-    /// Exactly `count` digits: those of `digits`, then zeros.
-    void putPadded(std::string_view digits, std::size_t count) {
-        put(digits.substr(0, count));
-        const std::size_t zeros = std::min(count - std::min(count, digits.size()), room_);
-        std::memset(next_, '0', zeros);
-        advance(zeros);
-    }
-
-    char* next() const { return next_; }
-
-private:
-    void advance(std::size_t count) {
-        next_ += count;
-        room_ -= count;
-    }
-
-    char* next_;
-    std::size_t room_;
-};
-
 }  // namespace
 
 double strtod(const char* text) noexcept {
@@ -245,7 +233,7 @@ char* dtoa(double value, int ndigit, char* buffer, std::size_t length) noexcept 
 
     if (point == 0 || (point > 0 && point < ndigit && static_cast<std::size_t>(point) < room)) {
         const auto integerDigits = static_cast<std::size_t>(point);
-        CuttingWriter text(buffer, length - 1);
+        impl::CuttingWriter text(buffer, length - 1);
         text.put(sign);
         text.putPadded(point == 0 ? "0" : digits, std::max<std::size_t>(integerDigits, 1));
         text.put(".");
@@ -254,20 +242,7 @@ char* dtoa(double value, int ndigit, char* buffer, std::size_t length) noexcept 
         return buffer;
     }
 
-    char exponentText[2 + impl::integer_text_size] = {'e', point > 0 ? '+' : '-'};
-    const std::size_t exponentSize =
-        1 + impl::write_integer(point > 0 ? point - 1 : -point, exponentText + 2, impl::fmt_dec, 0);
-    const std::size_t shortestMantissa = point > 0 ? 1 : 3;
-    if (room < shortestMantissa + exponentSize) {
-        return nullptr;
-    }
-    CuttingWriter mantissa(buffer, length - 1 - exponentSize);
-    mantissa.put(sign);
-    mantissa.put(point > 0 ? digits.substr(0, 1) : "0");
-    mantissa.put(".");
-    mantissa.putPadded(digits.substr(point > 0 ? 1 : 0), static_cast<std::size_t>(ndigit) - 1);
-    copyTerminated({exponentText, exponentSize}, mantissa.next());
-    return buffer;
+    return impl::writeExponentForm(sign, digits, point, static_cast<std::size_t>(ndigit) - 1, buffer, length);
 }
 
 }  // namespace zemtc

@@ -3,7 +3,7 @@
 //
 // Constructors throw `null_pointer` for a null text, `time_conversion_error` for a date in no known layout,
 // `overflow_error` for a year outside 1970 to 9999, a month outside 1 to 12 or a day below 1, and
-// `time_overflow_error` for a value beyond the type's range. Printing never throws: it answers null.
+// `time_overflow_error` for a value beyond the type's range. Printing never throws: it returns null.
 #pragma once
 
 #include <compare>

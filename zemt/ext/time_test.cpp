@@ -33,8 +33,11 @@ TEST(Calendar, AgreesWithTheCLibrary) {
     // Every day up to 2106, which has both kinds of century; then in steps.
     for (std::uint32_t days = 0; days < time_date::max_days; days += days < 50000 ? 1 : 97) {
         const std::time_t seconds = std::time_t{days} * 86400;
-        std::tm expected{};
-        gmtime_r(&seconds, &expected);
+        const std::tm* const fields = std::gmtime(&seconds);
+        if (fields == nullptr && days > 50000) {  // that of Windows ends in the year 3000
+            break;
+        }
+        const std::tm expected = *fields;
         const time_date date(days);
         ASSERT_TRUE(date.year() == expected.tm_year + 1900 && date.month() == expected.tm_mon + 1 &&
                     date.day() == expected.tm_mday && date.day_of_year() == expected.tm_yday + 1 &&

@@ -18,7 +18,7 @@ MakeSubdirs findMakeSubdirs(std::string_view ownPath) noexcept;
 
 const char* shortenFileName(const char* name, MakeSubdirs subdirs) noexcept;
 
-/// Lets a test watch the hooks; answers the previous ones. The product never replaces the built-in hooks.
+/// Lets a test watch the hooks; returns the previous ones. The product never replaces the built-in hooks.
 zemtc_extern::ZemtCrashHandlers& exchangeCrashHandlers(zemtc_extern::ZemtCrashHandlers& handlers) noexcept;
 
 }  // namespace zemtc::impl

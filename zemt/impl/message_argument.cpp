@@ -6,10 +6,11 @@
 #include <charconv>
 #include <cstring>
 
-#include "BasisClient/System/SystemErrorText.hpp"
 #include "zemt/exception.hpp"
 #include "zemt/ext/buffer_stream.hpp"
 #include "zemt/ext/float_text.hpp"
+#include "zemt/impl/system_error.hpp"
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/import.hpp"
 #include "zemt/msgarg_stream.hpp"
 
@@ -29,7 +30,7 @@ NumberText integerText(Integer value, bool hexadecimal) noexcept {
 
 std::array<char, 256> systemText(int code) noexcept {
     std::array<char, 256> text{};
-    DiagnoseClient::getSystemErrorMessage(code, text.data(), text.size());
+    impl::writeSystemErrorText(code, text.data(), text.size());
     return text;
 }
 
@@ -76,7 +77,7 @@ void impl::add_argument(exception& error, const message_arg_base<const void*>& a
     char text[] = "0x0000000000000000";
     char* digit = &text[sizeof text - 2];
     for (auto address = reinterpret_cast<std::uintptr_t>(argument.value); address != 0; address >>= 4) {
-        *digit-- = "0123456789abcdef"[address & 0xF];
+        *digit-- = hexCharTableLO()[address & 0xF];
     }
     define(error, argument, text);
 }
@@ -87,7 +88,7 @@ void impl::add_argument(exception& error, const message_arg_base<const char*>& a
         return;
     }
     constexpr std::size_t mostBytes = 341;
-    constexpr const char* digits = "0123456789ABCDEF";
+    constexpr const char* digits = hexCharTableHI();
     char text[3 * mostBytes] = {};
     char* out = text;
     for (std::size_t i = 0; i < mostBytes && argument.value[i] != '\0'; ++i) {

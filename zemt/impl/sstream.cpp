@@ -102,6 +102,10 @@ basic_ostream<Char, Traits>& basic_stringbuf<Char, Traits>::print(basic_ostream<
     const bool hasPutArea = this->pbase() != nullptr;
     const Char* const first = hasPutArea ? this->pbase() : text_.data();
     const streamsize count = hasPutArea ? high_water_mark_() - first : static_cast<streamsize>(text_.size());
+    if (count != 0 && stream.rdbuf() == this) {  // writing may move the text
+        const string_type copy(first, static_cast<std::size_t>(count), text_.get_allocator());
+        return impl::ostreamWrite(stream, copy.data(), count);
+    }
     return count != 0 ? impl::ostreamWrite(stream, first, count) : stream;
 }
 

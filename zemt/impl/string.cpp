@@ -49,7 +49,7 @@ auto basic_string<Char, Traits>::assign(const Char* text, size_type count) -> ba
     this->check_writable_();
     if (text == nullptr || count == 0) {
         clear();
-    } else if (const size_type offset = this->offset_of_(text); offset < this->size()) {
+    } else if (const size_type offset = this->offset_of_(text); offset <= this->size()) {
         this->assign_(*this, offset, count);
     } else {
         Char* target = this->grow_(count);
@@ -101,7 +101,7 @@ auto basic_string<Char, Traits>::replace(size_type pos, size_type count, const C
     -> basic_string& {
     this->check_writable_();
     this->check_position_(pos);
-    if (const size_type offset = this->offset_of_(text); offset < this->size()) {
+    if (const size_type offset = this->offset_of_(text); offset <= this->size()) {
         this->replace_(pos, count, offset, text_count);
     } else if (text != nullptr && text_count != 0) {
         this->replace_(pos, count, text, text_count);

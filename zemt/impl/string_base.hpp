@@ -183,7 +183,7 @@ public:
 
     /// Appends the characters at `source`, which may point into this string.
     void append_(const Char* source, size_type count) {
-        if (const size_type offset = offset_of_(source); offset < length_) {
+        if (const size_type offset = offset_of_(source); offset <= length_) {
             append_(*this, offset, count);
         } else if (count != 0) {
             const size_type length = length_;
@@ -228,7 +228,7 @@ protected:
         return count < length_ - pos ? count : length_ - pos;
     }
 
-    /// The position of `pointer` in the text; the length or more when it points elsewhere.
+    /// The position of `pointer` in the text, or of its terminator; more than the length when it points elsewhere.
     size_type offset_of_(const Char* pointer) const noexcept {
         const auto bytes = reinterpret_cast<std::uintptr_t>(pointer) - reinterpret_cast<std::uintptr_t>(data());
         return static_cast<size_type>(static_cast<difference_type>(bytes) / difference_type{sizeof(Char)});

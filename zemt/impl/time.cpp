@@ -53,7 +53,7 @@ public:
 
     void fail() noexcept { cut_ = true; }
 
-    /// Terminates what was written; answers the terminator's address, or null when something is missing.
+    /// Terminates what was written; returns the terminator's address, or null when something is missing.
     char* finish() noexcept {
         if (room_ != 0) {
             *next_ = '\0';

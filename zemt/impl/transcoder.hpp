@@ -14,7 +14,7 @@
 namespace zemtc::UC::impl {
 
 /// A conversion in progress. Each `put` writes one whole character and takes `consumed` bytes off the source, or
-/// changes nothing and answers `target_exhausted`.
+/// changes nothing and returns `target_exhausted`.
 struct Transcoder {
     const std::uint8_t* source;
     const std::uint8_t* sourceEnd;
@@ -59,7 +59,7 @@ struct Transcoder {
         return result == success ? run<From, To>(step) : result;
     }
 
-    /// Decodes the UTF-8 sequence at the source and answers what `use(value, length)` does.
+    /// Decodes the UTF-8 sequence at the source and returns what `use(value, length)` does.
     template <class Use>
     conversion_result readUtf8(Use use) noexcept {
         // The two common lengths get branches of their own, in which everything that follows knows the length.

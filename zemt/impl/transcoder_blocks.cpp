@@ -72,7 +72,7 @@ public:
         }
     }
 
-    /// Packs two vectors, by the low and the high byte of `keys`. Stores them whole, and answers where the bytes that
+    /// Packs two vectors, by the low and the high byte of `keys`. Stores them whole, and returns where the bytes that
     /// count end.
     std::uint8_t* pack(const Bytes (&vectors)[2], unsigned keys, std::uint8_t* to) const noexcept {
         return pack_(vectors[1], keys >> 8, pack_(vectors[0], keys & 0xFF, to));
@@ -97,7 +97,7 @@ constexpr Packer sequencePacker([](unsigned key, unsigned byte) {
     return static_cast<int>(byte % 4) <= std::popcount(key >> byte / 4 * 2 & 3);
 });
 
-/// Writes eight units as UTF-8 and answers the end; null when one is a surrogate.
+/// Writes eight units as UTF-8 and returns the end; null when one is a surrogate.
 template <class From>
 std::uint8_t* encodeVector(const std::uint8_t* from, std::uint8_t* to) noexcept {
     Units unit = load<Units>(from);
@@ -119,7 +119,7 @@ std::uint8_t* encodeVector(const std::uint8_t* from, std::uint8_t* to) noexcept 
         topBits(~((fitsOne & 0xFF) | fitsTwo << 8)), to);
 }
 
-/// Writes the units of the characters that start in 16 bytes and answers the end; null unless each has up to three
+/// Writes the units of the characters that start in 16 bytes and returns the end; null unless each has up to three
 /// bytes, and just the continuation bytes that it announces. Looks three bytes further.
 template <class To>
 std::uint8_t* decodeVector(const std::uint8_t* from, std::uint8_t* to) noexcept {

@@ -8,6 +8,7 @@
 
 #include "zemt/ext/time.hpp"
 #include "zemt/impl/checksum/crc32.hpp"
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/ostream.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -20,10 +21,10 @@ constexpr std::size_t textLength = 36;
 constexpr std::size_t dashPositions[] = {8, 13, 18, 23};
 constexpr std::size_t lastPositionOfHighWord = 17;
 
-/// Writes the low `digits` hexadecimal digits of `value`; answers their end.
+/// Writes the low `digits` hexadecimal digits of `value`; returns their end.
 char* putHex(char* out, std::uint64_t value, int digits) noexcept {
     for (int shift = 4 * (digits - 1); shift >= 0; shift -= 4) {
-        *out++ = "0123456789ABCDEF"[(value >> shift) & 0x0F];
+        *out++ = impl::hexCharTableHI()[(value >> shift) & 0x0F];
     }
     return out;
 }

@@ -1,5 +1,6 @@
 #include "zemt/impl/checksum/md5.hpp"
 
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/string.hpp"
 
 namespace zemtc {
@@ -15,7 +16,7 @@ MD5::digest_type MD5::finalize() noexcept {
 }
 
 void MD5::checkSumHex(const void* bytes, std::size_t size, basic_string<char>& text) {
-    static constexpr char digits[] = "0123456789abcdef";
+    constexpr const char* digits = impl::hexCharTableLO();
     MD5 md5;
     md5.putblock(bytes, size);
     char hex[2 * ZEMT_MD5_DIGEST_SIZE];

@@ -27,7 +27,7 @@ public:
     void putch(unsigned char byte) noexcept { putblock(&byte, 1); }
     void putblock(const void* bytes, std::size_t size) noexcept;
 
-    /// Pads the message and answers its digest. Another message needs a `reset` first.
+    /// Pads the message and returns its digest. Another message needs a `reset` first.
     digest_type finalize() noexcept;
 
     /// Replaces `text` by the digest of `bytes` in 32 lower-case hexadecimal digits.

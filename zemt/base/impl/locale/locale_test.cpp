@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "testing/environment.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/locales.hpp"
@@ -62,7 +63,7 @@ std::unique_ptr<Facet> byName(const char* name) {
 void setEnvironment(const char* all, const char* ctype, const char* numeric, const char* language) {
     for (const auto& [name, value] :
          {std::pair{"LC_ALL", all}, {"LC_CTYPE", ctype}, {"LC_NUMERIC", numeric}, {"LANG", language}}) {
-        value != nullptr ? ::setenv(name, value, 1) : ::unsetenv(name);
+        testing::setVariable(name, value);
     }
 }
 
@@ -169,6 +170,7 @@ TEST(Locale, ErrorsSayWhatWasAskedFor) {
 }
 
 TEST(Locale, AFailedAllocationLeavesNoFacetAndNoUseBehind) {
+    testing::skipOnWindows("no UTF-8 locales");
     const std::uint64_t uses = usesOf(impl::numericHash(), german);
     const auto build = [](allocator& memory) {
         const UncheckedLeaks unchecked;  // the allocator counts its blocks itself

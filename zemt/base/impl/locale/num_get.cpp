@@ -7,6 +7,7 @@
 
 #include "zemt/base/impl/locale/locale_impl.hpp"
 #include "zemt/ext/float_text.hpp"
+#include "zemt/impl/write_integer.hpp"
 
 namespace zemtc {
 namespace impl {
@@ -24,8 +25,8 @@ constexpr auto digit_values = [] {
     std::array<std::uint8_t, 128> values{};
     values.fill(no_digit);
     for (std::uint8_t value = 0; value < 16; ++value) {
-        values["0123456789abcdef"[value]] = value;
-        values["0123456789ABCDEF"[value]] = value;
+        values[hexCharTableLO()[value]] = value;
+        values[hexCharTableHI()[value]] = value;
     }
     return values;
 }();
