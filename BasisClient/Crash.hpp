@@ -18,19 +18,19 @@ class exception;
 namespace BasisClient {
 
 /// Reports an exception whose message is `reason`.
-[[noreturn]] void crashImpl(char const* file, int line, char const* reason) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const char* reason) noexcept;
 
 /// Reports `error`, with `text` (may be null) on the reason line.
-[[noreturn]] void crashImpl(char const* file, int line, char const* text, zemtc::exception const& error) noexcept;
-[[noreturn]] void crashImpl(char const* file, int line, zemtc::exception const& error) noexcept;
-[[noreturn]] void crashImpl(char const* file, int line, char const* text, zemtc::bad_alloc const& error) noexcept;
-[[noreturn]] void crashImpl(char const* file, int line, zemtc::bad_alloc const& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const char* text, const zemtc::exception& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const zemtc::exception& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const char* text, const zemtc::bad_alloc& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const zemtc::bad_alloc& error) noexcept;
 
 /// Reports the `what()` of a standard exception, with `detail` in parentheses behind it.
-[[noreturn]] void crashImpl(char const* file, int line, char const* detail, std::exception const& error) noexcept;
-[[noreturn]] void crashImpl(char const* file, int line, std::exception const& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const char* detail, const std::exception& error) noexcept;
+[[noreturn]] void crashImpl(const char* file, int line, const std::exception& error) noexcept;
 
 /// Writes the body of a crash report: position, reason, the exception and its possible causes. `text` may be null.
-void crashMsg(zemtc::ostream& out, char const* file, int line, char const* text, zemtc::exception const& error);
+void crashMsg(zemtc::ostream& out, const char* file, int line, const char* text, const zemtc::exception& error);
 
 }  // namespace BasisClient

@@ -15,13 +15,19 @@
 #include "BasisClient/Diagnose/AssertError.hpp"
 #include "BasisClient/ErrorCodes.hpp"
 #include "BasisClient/System/SystemErrorText.hpp"
+#include "testing/environment.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/process_end.hpp"
 #include "testing/recorded_topics.hpp"
 #include "testing/recording_hooks.hpp"
 #include "testing/scripted_streambuf.hpp"
+#include "testing/skip.hpp"
 #include "testing/threads.hpp"
 #include "zemt/sstream.hpp"
+
+#ifndef _WIN32
+#include <sys/wait.h>
+#endif
 
 namespace BasisClient {
 namespace {
@@ -35,17 +41,17 @@ using testing::runInChildProcess;
     crashImpl("Source", 7, "out of luck");
 }
 
-zemtc::exception errorWith(char const* message) {
+zemtc::exception errorWith(const char* message) {
     zemtc::exception error("Origin", 3, 77, message);
     error.mark_processed();
     return error;
 }
 
 TEST(CrashDeathTest, ReportsToTheTraceAndToStandardErrorAndPrintsTheStackToStandardOutput) {
-    std::string const report = "Crash at Source:7\nReason:\n[^\n]*2100002[^\n]*\n *out of luck\n";
-    testing::ProcessEnd const withoutStack = runInChildProcess([] {
+    const std::string report = "Crash at Source:7\nReason:\n[^\n]*2100002[^\n]*\n *out of luck\n";
+    const testing::ProcessEnd withoutStack = runInChildProcess([] {
         testing::RecordedTopics trace{&DiagnoseClient::TRACE_BASIS};
-        trace.onOutput = [](char const* text) { std::fputs(text, stderr); };
+        trace.onOutput = [](const char* text) { std::fputs(text, stderr); };
         ::close(STDOUT_FILENO);
         crash();
     });
@@ -64,7 +70,7 @@ TEST(CrashDeathTest, EveryFormEndsTheProcessAlsoConcurrently) {
          [] { zemtc::tThrow(AssertError("Source", 7, zemt__ERR_ZEMT_NOT_IMPLEMENTED())); }},
         {"an assertion handler that returns", "handled\n\nCrash at Source:7\n",
          [] {
-             AssertError::setAssertErrorHandler([](AssertError const&) { std::fputs("handled\n", stderr); });
+             AssertError::setAssertErrorHandler([](const AssertError&) { std::fputs("handled\n", stderr); });
              AssertError::triggerAssertNotImplemented("Source", 7);
          }},
         {"several threads at once", "out of luck\nCrash callstack:\n",
@@ -73,31 +79,34 @@ TEST(CrashDeathTest, EveryFormEndsTheProcessAlsoConcurrently) {
 }
 
 TEST(CrashDeathTest, EndsTheProcessWhenTheReportFailsOrTheSignalsAreCaught) {
-    auto const tracingTo = [](void (*output)(char const*)) {
+    const auto tracingTo = [](void (*output)(const char*)) {
         return [output] {
             testing::RecordedTopics trace{&DiagnoseClient::TRACE_BASIS};
             trace.onOutput = output;
             crash();
         };
     };
-    auto const handling = [](void (*onAbort)(int), void (*onFault)(int)) {
+    const auto handling = [](void (*onAbort)(int), void (*onFault)(int)) {
         return [=] {
             std::signal(SIGABRT, onAbort);
             std::signal(SIGSEGV, onFault);
             crash();
         };
     };
-    auto const returns = [](int) {};
-    std::string const whole = "out of luck\nCrash callstack:\n";
+    const auto returns = [](int) {};
+    const std::string whole = "out of luck\nCrash callstack:\n";
     testing::expectProcessEnds({
         {"the trace fails an assertion",
          "Crash at Writer:9 (Assertion failed: writable) while reporting the crash at Source:7 (out of luck)\n",
-         tracingTo([](char const*) { AssertError::triggerAssert("writable", "Writer", 9); })},
-        {"the trace throws", whole, tracingTo([](char const*) { throw 42; })},
-        {"the trace lacks memory", whole, tracingTo([](char const*) { throw zemtc::bad_alloc(__FILE__, __LINE__); })},
+         tracingTo([](const char*) { AssertError::triggerAssert("writable", "Writer", 9); })},
+        {"the trace throws", whole, tracingTo([](const char*) { throw 42; })},
+        {"the trace lacks memory", whole, tracingTo([](const char*) { throw zemtc::bad_alloc(__FILE__, __LINE__); })},
+#ifndef _WIN32
         {"the abort handler returns", whole, handling(returns, SIG_DFL), SIGSEGV},
+#endif
         {"both handlers return", whole, handling(returns, returns)},
         {"both signals are ignored", whole, handling(SIG_IGN, SIG_IGN)},
+#ifndef _WIN32
         {"both signals are blocked", whole,
          [] {
              sigset_t blocked;
@@ -107,10 +116,11 @@ TEST(CrashDeathTest, EndsTheProcessWhenTheReportFailsOrTheSignalsAreCaught) {
              ::pthread_sigmask(SIG_BLOCK, &blocked, nullptr);
              crash();
          }},
+#endif
     });
 }
 
-std::string reportOf(zemtc::exception const& error, char const* text = nullptr) {
+std::string reportOf(const zemtc::exception& error, const char* text = nullptr) {
     testing::Sink sink;
     zemtc::ostream stream(&sink);
     crashMsg(stream, "Source", 7, text, error);
@@ -118,21 +128,21 @@ std::string reportOf(zemtc::exception const& error, char const* text = nullptr) 
 }
 
 TEST(CrashReport, NamesWhatMayHaveCausedIt) {
-    zemtc::exception const unhandled("Origin", 3, zemt__ERR_ZEMT_UNHANDLED_EXC());
+    const zemtc::exception unhandled("Origin", 3, zemt__ERR_ZEMT_UNHANDLED_EXC());
     EXPECT_EQ(reportOf(unhandled, "a text"), "Crash at unknown position\nDetail: a text\n");
 
-    zemtc::exception const error = errorWith("the effect");
+    const zemtc::exception error = errorWith("the effect");
     struct ReportsWhileUnwinding {
         ~ReportsWhileUnwinding() { report = reportOf(error); }
-        zemtc::exception const& error;
+        const zemtc::exception& error;
         std::string& report;
     };
     std::string report;
     EXPECT_THROW((ReportsWhileUnwinding{error, report}, throw 42), int);
     EXPECT_THAT(report, HasSubstr("Uncaught exception detected (possibly root cause):\nUnknown pending exception\n"));
 
-    testing::RecordingHooks const hooks;
-    zemtc::exception const cause = errorWith("the cause");
+    const testing::RecordingHooks hooks;
+    const zemtc::exception cause = errorWith("the cause");
     cause.register_on_thread();
     error.register_on_thread();
     EXPECT_THAT(reportOf(error), testing::MatchesRegex("[^P]*the effect\nPossible root cause: \n[^P]*the cause\n"));
@@ -146,18 +156,20 @@ TEST(AssertError, AHandlerThatThrowsGetsOutAndSeesTheConditionAndErrno) {
         std::string condition;
         int systemError;
     };
-    AssertError::setAssertErrorHandler([](AssertError const& error) {
-        int const systemError = DiagnoseClient::getSystemError();
+    AssertError::setAssertErrorHandler([](const AssertError& error) {
+        const int systemError = DiagnoseClient::getSystemError();
         throw Seen{error.error_no(), error.get_msgarg_by_name("condition"), systemError};
     });
-    auto const expectSeen = [](int number, char const* condition, auto raise) {
+    const auto expectSeen = [](int number, const char* condition, auto raise) {
         try {
             errno = ENOSPC;
             raise();
-        } catch (Seen const& seen) {
+        } catch (const Seen& seen) {
             EXPECT_EQ(seen.number, number);
             EXPECT_EQ(seen.condition, condition);
+#ifndef _WIN32
             EXPECT_EQ(seen.systemError, ENOSPC);
+#endif
         }
     };
     expectSeen(1000000, "p != 0", [] { AssertError::triggerAssert("p != 0", "Source", 7); });
@@ -177,7 +189,7 @@ TEST(AssertError, IsRebuiltFromItsRecord) {
     AssertError().store_type(out);
     EXPECT_EQ(sink.text, std::string("\xFA\xCE\x00\x64\xFA\xCA\xDE\x01", 8));
 
-    auto const rebuild = [&](char const* marker) {
+    const auto rebuild = [&](const char* marker) {
         zemtc::stringstream in(allocator);
         in << marker;
         return zemtc::exception_by_type(100)(in, allocator);
@@ -190,15 +202,15 @@ TEST(SystemErrorText, FitsItsBuffer) {
     struct {
         int error;
         std::size_t size;
-        char const* expected;
+        const char* expected;
     } const cases[] = {
         {0, 5, "[no "},
         {0, 1, ""},
         {0, 0, "untouched"},
-        {ENOENT, 64, "No such file or directory"},
+        {ENOENT, 64, testing::onWindows ? "File not found" : "No such file or directory"},
         {99999, 64, "[unknown error code 99999]"},
     };
-    for (auto const& [error, size, expected] : cases) {
+    for (const auto& [error, size, expected] : cases) {
         char buffer[64] = "untouched";
         DiagnoseClient::getSystemErrorMessage(error, buffer, size);
         EXPECT_STREQ(buffer, expected);
@@ -208,7 +220,7 @@ TEST(SystemErrorText, FitsItsBuffer) {
 TEST(DebugBreak, TheFirstVariableThatIsSetDecidesByItsFirstCharacter) {
     using enum DebugBreakOption;
     struct {
-        char const* values[3];
+        const char* values[3];
         DebugBreakOption before;
         DebugBreakOption expected;
     } const cases[] = {
@@ -221,10 +233,10 @@ TEST(DebugBreak, TheFirstVariableThatIsSetDecidesByItsFirstCharacter) {
         {{nullptr, nullptr, "Enabled"}, Disabled, Stop},
         {{}, Disabled, Disabled},
     };
-    for (auto const& [values, before, expected] : cases) {
-        char const* const* value = values;
-        for (char const* const name : {"ZQB_DEBUG_BREAK", "ZNVQ_DEBUG_BREAK", "QUVO_DEBUG_BREAK"}) {
-            *value != nullptr ? ::setenv(name, *value, 1) : ::unsetenv(name);
+    for (const auto& [values, before, expected] : cases) {
+        const char* const* value = values;
+        for (const char* const name : {"ZQB_DEBUG_BREAK", "ZNVQ_DEBUG_BREAK", "QUVO_DEBUG_BREAK"}) {
+            testing::setVariable(name, *value);
             ++value;
         }
         DebugConfiguration::setDebugBreakOption(before);
@@ -233,24 +245,25 @@ TEST(DebugBreak, TheFirstVariableThatIsSetDecidesByItsFirstCharacter) {
 }
 
 TEST(DebugBreakDeathTest, DoesWhatTheOptionSays) {
-    auto const breakWith = [](DebugBreakOption option, bool active, void (*breakPoint)()) {
+    const auto breakWith = [](DebugBreakOption option, bool active, void (*breakPoint)()) {
         return runInChildProcess([=] {
             DebugConfiguration::setDebugBreakOption(option);
             setDebugBreakActive(active);
             breakPoint();
         });
     };
-    testing::ProcessEnd const off = breakWith(DebugBreakOption::Abort, false, dbgBreak);
+    const testing::ProcessEnd off = breakWith(DebugBreakOption::Abort, false, dbgBreak);
     EXPECT_EQ(off.signal, 0);
     EXPECT_EQ(off.output, "");
 
-    std::string const start = "^DEBUGBREAK: Process .+ with PID [0-9]+ stopped on breakpoint";
-    testing::ProcessEnd const aborted = breakWith(DebugBreakOption::Abort, true, dbgBreak);
+    const std::string start = "^DEBUGBREAK: Process .+ with PID [0-9]+ stopped on breakpoint";
+    const testing::ProcessEnd aborted = breakWith(DebugBreakOption::Abort, true, dbgBreak);
     EXPECT_EQ(aborted.signal, SIGABRT);
     EXPECT_THAT(aborted.output, testing::ContainsRegex(start + ". Aborting \\(ZQB_DEBUG_BREAK set to abort\\).\n"));
 
-    testing::ProcessEnd const stopped = breakWith(DebugBreakOption::NoDialog, true, [] {
-        pid_t const child = ::fork();
+#ifndef _WIN32
+    const testing::ProcessEnd stopped = breakWith(DebugBreakOption::NoDialog, true, [] {
+        const pid_t child = ::fork();
         if (child == 0) {
             dbgBreak();
             ::_exit(0);
@@ -263,6 +276,7 @@ TEST(DebugBreakDeathTest, DoesWhatTheOptionSays) {
     });
     EXPECT_EQ(stopped.exitCode, SIGSTOP);
     EXPECT_THAT(stopped.output, testing::ContainsRegex(start + ", you can attach debugger now.\n"));
+#endif
 }
 
 }  // namespace

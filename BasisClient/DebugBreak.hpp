@@ -21,7 +21,7 @@ public:
     static DebugBreakOption init();
 
     /// The option that the first character of `value` selects; the current one when it selects none or is null.
-    static DebugBreakOption getDebugBreakOption(char const* value) noexcept;
+    static DebugBreakOption getDebugBreakOption(const char* value) noexcept;
 
     /// The option in force. Runs `init` unless that has happened.
     static DebugBreakOption current();

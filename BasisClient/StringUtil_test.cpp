@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "testing/process_end.hpp"
+#include "testing/skip.hpp"
 
 namespace BasisClient {
 namespace {
@@ -12,8 +13,10 @@ TEST(StringUtil, TellsTheLengthThatIsInTheBuffer) {
     EXPECT_EQ(snprintf(buffer, 4, "%s", "abcdef"), 3U);
     EXPECT_STREQ(buffer, "abc");
     EXPECT_EQ(snprintf(buffer, 6, "%d", 12345), 5U);
-    EXPECT_EQ(snprintf(buffer, 6, "a%ls", L"\xD800"), 0U) << "cannot be encoded";
-    EXPECT_STREQ(buffer, "");
+    if (!testing::onWindows) {  // whose C library leaves such a character out
+        EXPECT_EQ(snprintf(buffer, 6, "a%ls", L"\xD800"), 0U) << "cannot be encoded";
+        EXPECT_STREQ(buffer, "");
+    }
 
     EXPECT_EQ(strncpy(buffer, "abcdef", 3), 2U);
     EXPECT_EQ(strncpy(buffer, "x", 0), 0U);
@@ -31,12 +34,12 @@ TEST(StringUtil, IgnoresTheCaseOfAsciiLettersOnly) {
 
 TEST(StringUtil, ScansLists) {
     struct Case {
-        char const* list;
-        char const* text;
+        const char* list;
+        const char* text;
         int flags;
         bool found;
     };
-    for (Case const& expected : std::initializer_list<Case>{
+    for (const Case& expected : std::initializer_list<Case>{
              {nullptr, "", 3, false},
              {"x,abc,y", "abc", 0, true},
              {"abc", "abcd", 0, false},

@@ -54,11 +54,11 @@ public:
 
     /// Reads a date ("2024-01-31" or "990131T"), optionally with a time, a fraction and a zone in the forms of ISO
     /// 8601. Throws `ERR_BASE_TIMESTAMP` for any other text, and the library's overflow errors for a date out of range.
-    static std::uint64_t parseTimestamp(char const* text);
+    static std::uint64_t parseTimestamp(const char* text);
 
     /// The microseconds since `start`, an earlier value of `s_fMicroTimer`; 0 when the clock has been set back.
     static std::uint64_t microsecondsSince(std::uint64_t start) {
-        std::uint64_t const now = s_fMicroTimer();
+        const std::uint64_t now = s_fMicroTimer();
         return now > start ? now - start : 0;
     }
 

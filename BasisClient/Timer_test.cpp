@@ -9,6 +9,7 @@
 #include "BasisClient/System/SystemTime.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/printed.hpp"
+#include "testing/skip.hpp"
 #include "testing/time_zone.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -31,9 +32,16 @@ std::uint64_t wallClock() {
 }
 
 TEST(Timer, BothClocksInstallThemselvesAndShowTheWallClock) {
-    std::uint64_t const before = wallClock();
-    std::uint64_t const counter = Timer::s_fHiPerfTimerConvert(Timer::s_fHiPerfTimer());
-    std::uint64_t const micros = Timer::s_fMicroTimer();
+    const std::uint64_t before = wallClock();
+    const std::uint64_t ticks = Timer::s_fHiPerfTimer();
+    const std::uint64_t counter = Timer::s_fHiPerfTimerConvert(ticks);
+    const std::uint64_t micros = Timer::s_fMicroTimer();
+    if (testing::onWindows) {  // the counter starts with the machine, and the other clock is set by it only once
+        EXPECT_LE(counter, Timer::s_fHiPerfTimerConvert(Timer::s_fHiPerfTimer()));
+        EXPECT_LE(before, micros + SECOND);
+        EXPECT_LE(micros, wallClock() + SECOND);
+        return;
+    }
     EXPECT_LE(before, counter);
     EXPECT_LE(counter, micros);
     EXPECT_LE(micros, wallClock());
@@ -42,22 +50,22 @@ TEST(Timer, BothClocksInstallThemselvesAndShowTheWallClock) {
 
 TEST(Timer, KnowsTheOffsetOfTheZone) {
     // At any hour one of the far zones is on another day than UTC.
-    for (auto const& [rule, minutes] : std::initializer_list<std::pair<char const*, std::int64_t>>{
+    for (const auto& [rule, minutes] : std::initializer_list<std::pair<const char*, std::int64_t>>{
              {"XXX0", 0}, {"XXX-1", 60}, {"XXX3:30", -210}, {"XXX-14", 840}, {"XXX12", -720}}) {
-        testing::TimeZone const zone(rule);
+        const testing::TimeZone zone(rule);
         EXPECT_EQ(Timer::initializeTimezone(), minutes * 60'000'000) << rule;
         EXPECT_EQ(Timer::s_TimeZone, minutes * 60'000'000) << rule;
 
-        std::uint64_t const before = Timer::getTimer() * 1000;
-        std::uint64_t const local = SystemClient::getSystemMilliTimeLocal() - minutes * 60'000;
+        const std::uint64_t before = Timer::getTimer() * 1000;
+        const std::uint64_t local = SystemClient::getSystemMilliTimeLocal() - minutes * 60'000;
         EXPECT_LE(before, local) << rule;
         EXPECT_LE(local, SystemClient::getSystemMilliTimeUTC()) << rule;
     }
 }
 
 TEST(Timer, FormatsTimeStamps) {
-    testing::TimeZone const zone("XXX-1");
-    for (auto const& [format, text] : std::initializer_list<std::pair<int, char const*>>{
+    const testing::TimeZone zone("XXX-1");
+    for (const auto& [format, text] : std::initializer_list<std::pair<int, const char*>>{
              {0x000, "2024-01-31 13:34:56.123456"},
              {0x001, "2024-01-31 12:34:56.123456Z"},
              {0x002, "2024-01-31 12:34:56.123456"},
@@ -74,15 +82,15 @@ TEST(Timer, FormatsTimeStamps) {
 }
 
 TEST(Timer, WritesTheOffsetThatHeldAtTheDate) {
-    testing::TimeZone const zone("XXX3:30YYY,J90,J300");
-    std::uint64_t const summer = SAMPLE + 182 * 24 * HOUR;
+    const testing::TimeZone zone("XXX3:30YYY,J90,J300");
+    const std::uint64_t summer = SAMPLE + 182 * 24 * HOUR;
     EXPECT_EQ(formatted(SAMPLE, 0x220), "2024-01-31T09:04:56-03:30");
     EXPECT_EQ(formatted(summer, 0x220), "2024-07-31T10:04:56-02:30");
     EXPECT_EQ(Timer::parseTimestamp(formatted(summer, 0x020).c_str()), summer);
 }
 
 TEST(Timer, ParsesTimeStamps) {
-    for (auto const& [text, micros] : std::initializer_list<std::pair<char const*, std::uint64_t>>{
+    for (const auto& [text, micros] : std::initializer_list<std::pair<const char*, std::uint64_t>>{
              {"2024-01-31", JANUARY_31},
              {"2024:1-31 7", JANUARY_31 + 7 * HOUR},
              {"2024-01-31T12:34", JANUARY_31 + 12 * HOUR + 34 * MINUTE},
@@ -101,14 +109,14 @@ TEST(Timer, ParsesTimeStamps) {
 }
 
 TEST(Timer, RefusesOtherTexts) {
-    for (std::string const text :
+    for (const std::string text :
          {"", "x", "2024", "2024-01", "2024-01-", "2024/01/31", "20240131T12Z", "2024-01-31X", "2024-01-31T",
           "2024-01-31T123Z", "2024-01-31T12:", "2024-01-31T12:00:00.1234567", "2024-01-31T12Zx", "2024-01-31T12+1",
           "2024-01-31T12+01:", "2024-01-31T12+01Z", "1970-01-01T00:00:00+01:00"}) {
         EXPECT_EQ(testing::messageOf<zemtc::exception>([&] { Timer::parseTimestamp(text.c_str()); }),
                   "Invaild or unknown timestamp format: " + text);
     }
-    for (char const* const text : {"240131T1200Z", "2024-13-01", "4294969320-01-31"}) {
+    for (const char* const text : {"240131T1200Z", "2024-13-01", "4294969320-01-31"}) {
         EXPECT_NE(testing::messageOf<zemtc::overflow_error>([&] { Timer::parseTimestamp(text); }), "nothing was thrown")
             << text;
     }

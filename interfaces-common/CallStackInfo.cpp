@@ -26,7 +26,7 @@ CallStackInfo::~CallStackInfo() {
     }
 }
 
-void CallStackInfo::methodEnter(char const* name, void const* object) {
+void CallStackInfo::methodEnter(const char* name, const void* object) {
     zemtc::ostream* const stream = isTracing() ? m_streamer->getStream() : nullptr;
     if (stream == nullptr) {
         return;
@@ -65,7 +65,7 @@ zemtc::ostream* CallStackInfo::getClosingStream() {
 }
 
 void CallStackInfo::finishLine(zemtc::ostream& stream) {
-    std::uint64_t const elapsed = measureElapsed();
+    const std::uint64_t elapsed = measureElapsed();
     // A time of 0 counts as not measured, so for such a call the unit comes from a second look at the clock.
     measureElapsed();
     stream << m_methodName << " (" << elapsed << (m_elapsedInMicroseconds ? " us)" : " ms)") << zemtc::endl;
@@ -82,11 +82,11 @@ std::uint64_t CallStackInfo::measureElapsed() {
     return m_elapsed;
 }
 
-void TracedCall::open(TraceStreamer* streamer, char const* methodName, void const* object) {
+void TracedCall::open(TraceStreamer* streamer, const char* methodName, const void* object) {
     if (streamer == nullptr) {
         return;
     }
-    bool const basisTracing = Corvane::g_globalBasisTracingLevel.load(std::memory_order_relaxed) != 0;
+    const bool basisTracing = Corvane::g_globalBasisTracingLevel.load(std::memory_order_relaxed) != 0;
     if (basisTracing || streamer->isEnabled(Trace::Type::Debug, CORVANE_TRACE_DEBUG)) {
         m_frame = new (m_storage) CallStackInfo(streamer);
         m_frame->methodEnter(methodName, object);

@@ -43,13 +43,11 @@ public:
     explicit CallStackInfo(TraceStreamer* streamer, Trace::Type type = Trace::Type::Debug) noexcept
         : m_streamer(streamer), m_type(type) {}
 
-    CallStackInfo(CallStackInfo const&) = delete;
-    CallStackInfo& operator=(CallStackInfo const&) = delete;
+    CallStackInfo(const CallStackInfo&) = delete;
+    CallStackInfo& operator=(const CallStackInfo&) = delete;
 
     /// Writes the exit line unless a return line was written, and restores the thread's current streamer.
     ~CallStackInfo();
-
-    TraceStreamer* getStreamer() const noexcept { return m_streamer; }
 
     /// Whether the frame's category is at its full level.
     bool isTracing() const noexcept {
@@ -60,12 +58,12 @@ public:
     zemtc::ostream* getStream() { return m_streamer->announce(m_type, CORVANE_TRACE_DEBUG); }
 
     /// Writes the entry line if the frame is tracing. `name` must outlive the frame; `object` may be null.
-    void methodEnter(char const* name, void const* object);
+    void methodEnter(const char* name, const void* object);
 
     /// Writes the return line if the entry line was written and the frame is still tracing. Pointers are written as
     /// addresses, and enumerations other than the return code as numbers.
     template <class T>
-    [[gnu::cold, gnu::noinline]] void methodReturn(T const& value) {
+    [[gnu::cold, gnu::noinline]] void methodReturn(const T& value) {
         zemtc::ostream* const stream = getClosingStream();
         if (stream == nullptr) {
             return;
@@ -78,7 +76,7 @@ public:
         } else if constexpr (std::is_enum_v<T>) {
             *stream << static_cast<int>(value);
         } else if constexpr (std::is_pointer_v<T> || std::is_null_pointer_v<T>) {
-            *stream << static_cast<void const*>(value);
+            *stream << static_cast<const void*>(value);
         } else {
             *stream << value;
         }
@@ -87,7 +85,7 @@ public:
     }
 
     /// As `methodReturn`, with `text` in place of "<=" and the value.
-    void methodReturnText(char const* text) {
+    void methodReturnText(const char* text) {
         if (zemtc::ostream* const stream = getClosingStream()) {
             finishLine(*stream << text << ' ');
             m_returnTraced = true;
@@ -111,7 +109,7 @@ private:
     bool m_returnTraced = false;
     bool m_streamerSwitched = false;
     TraceStreamer* m_previousStreamer = nullptr;
-    char const* m_methodName = nullptr;
+    const char* m_methodName = nullptr;
     std::uint64_t m_startTime = 0;
     std::uint64_t m_elapsed = 0;  ///< 0 until it is measured.
     bool m_elapsedInMicroseconds = true;
@@ -119,7 +117,7 @@ private:
 
 /// Writes the return line of `frame`, which may be null, and returns `value`.
 template <class T>
-T const& trace_return(T const& value, CallStackInfo* frame) {
+const T& trace_return(const T& value, CallStackInfo* frame) {
     if (frame != nullptr) [[unlikely]] {
         if constexpr (std::is_scalar_v<T>) {
             // With a copy the caller's value can stay in its register.
@@ -133,7 +131,7 @@ T const& trace_return(T const& value, CallStackInfo* frame) {
 
 /// The same. The type of the value alone decides how it is printed, so the tag for pointers may be left out.
 template <class T, class IsPointer = std::is_pointer<T>>
-T const& trace_return_1(T const& value, CallStackInfo* frame, IsPointer /*tag*/ = {}) {
+const T& trace_return_1(const T& value, CallStackInfo* frame, IsPointer /*tag*/ = {}) {
     return trace_return(value, frame);
 }
 
@@ -142,14 +140,14 @@ T const& trace_return_1(T const& value, CallStackInfo* frame, IsPointer /*tag*/ 
 class TracedCall {
 public:
     /// The streamer and the object may be null.
-    TracedCall(TraceStreamer* streamer, char const* methodName, void const* object = nullptr) {
+    TracedCall(TraceStreamer* streamer, const char* methodName, const void* object = nullptr) {
         if (Corvane::g_isAnyTracingEnabled.load(std::memory_order_relaxed)) [[unlikely]] {
             open(streamer, methodName, object);
         }
     }
 
-    TracedCall(TracedCall const&) = delete;
-    TracedCall& operator=(TracedCall const&) = delete;
+    TracedCall(const TracedCall&) = delete;
+    TracedCall& operator=(const TracedCall&) = delete;
 
     ~TracedCall() {
         if (m_frame != nullptr) [[unlikely]] {
@@ -176,7 +174,7 @@ public:
     }
 
 private:
-    [[gnu::cold]] void open(TraceStreamer* streamer, char const* methodName, void const* object);
+    [[gnu::cold]] void open(TraceStreamer* streamer, const char* methodName, const void* object);
 
     CallStackInfo* m_frame = nullptr;  ///< Null, or the frame in `m_storage`.
     alignas(CallStackInfo) std::byte m_storage[sizeof(CallStackInfo)];

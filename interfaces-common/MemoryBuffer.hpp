@@ -15,14 +15,14 @@ public:
     /// An empty buffer; allocates nothing.
     MemoryBuffer(zemtc::allocator& allocator, bool secure) noexcept : m_allocator(&allocator), m_secure(secure) {}
 
-    MemoryBuffer(MemoryBuffer const&) = delete;
-    MemoryBuffer& operator=(MemoryBuffer const&) = delete;
+    MemoryBuffer(const MemoryBuffer&) = delete;
+    MemoryBuffer& operator=(const MemoryBuffer&) = delete;
 
     ~MemoryBuffer() { freeBuffer(); }
 
     /// The bytes, or null while there are none.
     char* data() noexcept { return m_data; }
-    char const* data() const noexcept { return m_data; }
+    const char* data() const noexcept { return m_data; }
 
     /// The capacity in bytes.
     std::size_t size() const noexcept { return m_size; }

@@ -11,8 +11,8 @@ public:
     MutexScopedLock() noexcept = default;
     explicit MutexScopedLock(MutexType& mutex) : m_mutex(&mutex), m_locked(mutex.lock() == 0) {}
 
-    MutexScopedLock(MutexScopedLock const&) = delete;
-    MutexScopedLock& operator=(MutexScopedLock const&) = delete;
+    MutexScopedLock(const MutexScopedLock&) = delete;
+    MutexScopedLock& operator=(const MutexScopedLock&) = delete;
 
     virtual ~MutexScopedLock() {
         if (m_locked && m_mutex != nullptr) {

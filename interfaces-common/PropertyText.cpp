@@ -19,9 +19,9 @@ constexpr std::array TRUE_WORDS = {"1", "TRUE", "YES", "ON"};
 constexpr std::array FALSE_WORDS = {"0", "FALSE", "NO", "OFF"};
 constexpr std::size_t NOT_FOUND = std::string_view::npos;
 
-bool isOneOf(char const* text, std::span<char const* const> words) {
+bool isOneOf(const char* text, std::span<const char* const> words) {
     return text != nullptr &&
-           std::ranges::any_of(words, [text](char const* word) { return BasisClient::strcasecmp(text, word) == 0; });
+           std::ranges::any_of(words, [text](const char* word) { return BasisClient::strcasecmp(text, word) == 0; });
 }
 
 void store(std::string_view text, char* buffer) {
@@ -33,13 +33,13 @@ void store(std::string_view text, char* buffer) {
 std::optional<std::string_view> takeValue(std::string_view& rest) {
     std::size_t length = std::min(rest.find(';'), rest.size());
     if (length < rest.size() && rest.substr(0, length).find('{') != NOT_FOUND) {
-        std::size_t const closingBrace = rest.find('}');
+        const std::size_t closingBrace = rest.find('}');
         if (closingBrace == NOT_FOUND) {
             return std::nullopt;
         }
         length = closingBrace + 1;
     }
-    std::string_view const value = rest.substr(0, length);
+    const std::string_view value = rest.substr(0, length);
     rest = removeLeadingBlanks(rest.substr(length));
     if (!rest.empty()) {
         if (rest.front() != ';') {
@@ -61,15 +61,15 @@ std::string_view removeBraces(std::string_view value) {
 
 }  // namespace
 
-bool isSensitiveProperty(char const* name) noexcept {
+bool isSensitiveProperty(const char* name) noexcept {
     return isOneOf(name, SENSITIVE_PROPERTIES);
 }
 
-bool isSecretProperty(char const* name) noexcept {
-    return isSensitiveProperty(name) || isOneOf(name, std::array{"password"});
+bool isSecretProperty(const char* name) noexcept {
+    return isSensitiveProperty(name) || isOneOf(name, std::array{"password", "proxy_userId", "proxyUserName"});
 }
 
-bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,
+bool getNextKeyValuePair(const char* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,
                          char* valueBuffer, std::size_t valueSize, bool* keyTooLong) noexcept {
     if (keyTooLong != nullptr) {
         *keyTooLong = false;
@@ -79,7 +79,7 @@ bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffe
     }
 
     std::string_view rest = text + std::strspn(text, "; ");
-    std::size_t const keyLength = rest.find('=');
+    const std::size_t keyLength = rest.find('=');
     if (keyLength == NOT_FOUND) {
         return false;
     }
@@ -95,7 +95,7 @@ bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffe
     if (rest.empty()) {
         return false;
     }
-    std::optional<std::string_view> const value = takeValue(rest);
+    const std::optional<std::string_view> value = takeValue(rest);
     if (!value || value->size() >= valueSize) {
         return false;
     }
@@ -104,19 +104,19 @@ bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffe
     return true;
 }
 
-bool validateBoolPropertySetting(char const* text) noexcept {
+bool validateBoolPropertySetting(const char* text) noexcept {
     return isOneOf(text, TRUE_WORDS) || isOneOf(text, FALSE_WORDS);
 }
 
-bool getBoolPropertyValue(char const* text, bool defaultValue) noexcept {
+bool getBoolPropertyValue(const char* text, bool defaultValue) noexcept {
     return text == nullptr ? defaultValue : isOneOf(text, TRUE_WORDS);
 }
 
-bool isFalsePropertyValue(char const* text) noexcept {
+bool isFalsePropertyValue(const char* text) noexcept {
     return isOneOf(text, FALSE_WORDS);
 }
 
-bool validateAndGetBoolPropertyValue(char const* text, bool& valid) noexcept {
+bool validateAndGetBoolPropertyValue(const char* text, bool& valid) noexcept {
     valid = validateBoolPropertySetting(text);
     return isOneOf(text, TRUE_WORDS);
 }

@@ -8,7 +8,7 @@ namespace InterfacesCommon {
 
 inline constexpr std::size_t SENSITIVE_PROPERTIES_SZ = 14;
 
-inline constexpr std::array<char const*, SENSITIVE_PROPERTIES_SZ> SENSITIVE_PROPERTIES = {
+inline constexpr std::array<const char*, SENSITIVE_PROPERTIES_SZ> SENSITIVE_PROPERTIES = {
     "pwd",
     "key",
     "clientside_encryption_keyStore_password",
@@ -26,32 +26,32 @@ inline constexpr std::array<char const*, SENSITIVE_PROPERTIES_SZ> SENSITIVE_PROP
 };
 
 /// Whether `name` is one of `SENSITIVE_PROPERTIES`, in any case. To mask or to store a value, ask `isSecretProperty`.
-bool isSensitiveProperty(char const* name) noexcept;
+bool isSensitiveProperty(const char* name) noexcept;
 
-/// Whether the value of `name` must be masked in traces and kept in memory that is wiped: the sensitive properties and
-/// "password", which the add-on passes on as it comes.
-bool isSecretProperty(char const* name) noexcept;
+/// Whether the value of `name` must be masked in traces and kept in memory that is wiped: the sensitive properties,
+/// "password", which the add-on passes on as it comes, and the proxy's user id, which may be a login token.
+bool isSecretProperty(const char* name) noexcept;
 
 /// Reads the first pair of `text` into the two buffers, terminated and without the blanks around key and value. A value
 /// in braces may hold ";" and loses its braces. `consumed` is where the rest of the text begins.
 ///
 /// Returns false when there is no further pair, the pair is malformed or it does not fit the buffers; the caller stops
 /// there. `keyTooLong` may be null; it tells whether the key was the reason.
-bool getNextKeyValuePair(char const* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,
+bool getNextKeyValuePair(const char* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,
                          char* valueBuffer, std::size_t valueSize, bool* keyTooLong) noexcept;
 
 // The boolean words are "1", "TRUE", "YES", "ON" and "0", "FALSE", "NO", "OFF", in any case. The text may be null.
 
 /// Whether `text` is a boolean word.
-bool validateBoolPropertySetting(char const* text) noexcept;
+bool validateBoolPropertySetting(const char* text) noexcept;
 
 /// Whether `text` is one of the true words; `defaultValue` only for null.
-bool getBoolPropertyValue(char const* text, bool defaultValue) noexcept;
+bool getBoolPropertyValue(const char* text, bool defaultValue) noexcept;
 
 /// Whether `text` is one of the false words.
-bool isFalsePropertyValue(char const* text) noexcept;
+bool isFalsePropertyValue(const char* text) noexcept;
 
 /// Whether `text` is one of the true words; `valid` tells whether it is a boolean word at all.
-bool validateAndGetBoolPropertyValue(char const* text, bool& valid) noexcept;
+bool validateAndGetBoolPropertyValue(const char* text, bool& valid) noexcept;
 
 }  // namespace InterfacesCommon

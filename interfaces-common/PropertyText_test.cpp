@@ -18,7 +18,7 @@ namespace {
 using testing::printed;
 
 /// "key|value|consumed" of every pair, each followed by a blank. Keys and values may have seven characters.
-std::string pairsOf(char const* text) {
+std::string pairsOf(const char* text) {
     std::string pairs;
     char key[8];
     char value[8];
@@ -31,7 +31,7 @@ std::string pairsOf(char const* text) {
 }
 
 TEST(PropertyText, SplitsPairs) {
-    for (auto const& [text, pairs] : std::initializer_list<std::pair<char const*, char const*>>{
+    for (const auto& [text, pairs] : std::initializer_list<std::pair<const char*, const char*>>{
              {"", ""},
              {"word", ""},
              {"  ;;a = 1 ;b=2", "a|1|11 b|2|3 "},
@@ -59,11 +59,11 @@ TEST(PropertyText, SplitsPairs) {
 
 TEST(PropertyText, ReadsBooleanWords) {
     struct Case {
-        char const* text;
+        const char* text;
         bool valid;
         bool value;
     };
-    for (Case const& expected : std::initializer_list<Case>{{"1", true, true},
+    for (const Case& expected : std::initializer_list<Case>{{"1", true, true},
                                                             {"true", true, true},
                                                             {"Yes", true, true},
                                                             {"ON", true, true},
@@ -84,7 +84,7 @@ TEST(PropertyText, ReadsBooleanWords) {
 
 TEST(PropertyText, MasksEverySensitivePropertyAndThePassword) {
     testing::WipeCheckingAllocator allocator;
-    for (std::string const name :
+    for (const std::string name :
          {"PWD", "Key", "CLIENTSIDE_ENCRYPTION_KEYSTORE_PASSWORD", "csekeystorepassword", "PROXY_PASSWORD",
           "proxypassword", "sslkeystorepassword", "SSLKEYSTORE", "sslinternalkeystore", "ssltruststore",
           "sslinternaltruststore", "sslusedefaulttruststore", "authenticationx509", "authenticationx509password",
@@ -99,7 +99,7 @@ TEST(PropertyText, MasksEverySensitivePropertyAndThePassword) {
 
 TEST(PropertyText, NeverTracesASecretOfAPropertyString) {
     testing::FailingAllocator allocator;
-    for (auto const& [text, traced] : std::initializer_list<std::pair<char const*, char const*>>{
+    for (const auto& [text, traced] : std::initializer_list<std::pair<const char*, const char*>>{
              {"user=abc; x= {a;b} ", "user=abc;x=a;b"},
              {"pwd={sec;ret}; password = secret;a=1", "pwd=***;password=***;a=1"},
              {"verbose; pwd=secret", "verbose; pwd=***"},
@@ -112,7 +112,7 @@ TEST(PropertyText, NeverTracesASecretOfAPropertyString) {
 }
 
 TEST(MemoryBuffer, WipesWhatItLetsGoOfOnlyWhenSecure) {
-    for (bool const secure : {false, true}) {
+    for (const bool secure : {false, true}) {
         testing::WipeCheckingAllocator allocator;
         {
             MemoryBuffer buffer(allocator, secure);

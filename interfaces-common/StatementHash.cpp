@@ -17,8 +17,8 @@ using Encodings = Corvane_StringEncodingType;
 /// Reads the characters of a text; the halves of a surrogate pair count singly.
 class CharacterReader {
 public:
-    CharacterReader(char const* text, long long length, Encodings::Encoding encoding)
-        : m_next(reinterpret_cast<std::uint8_t const*>(text)),
+    CharacterReader(const char* text, long long length, Encodings::Encoding encoding)
+        : m_next(reinterpret_cast<const std::uint8_t*>(text)),
           m_available(length < 0 ? std::numeric_limits<std::size_t>::max() : static_cast<std::size_t>(length)),
           m_encoding(encoding) {}
 
@@ -46,7 +46,7 @@ private:
     }
 
     std::uint32_t readSequence() {
-        unsigned const length = m_available != 0 ? unicode::UTF8_element_size[*m_next] : 0;
+        const unsigned length = m_available != 0 ? unicode::UTF8_element_size[*m_next] : 0;
         if (length == 0 || length > m_available) {
             return 0;
         }
@@ -59,31 +59,31 @@ private:
         return unicode::decodeUtf8(take(length), length);
     }
 
-    std::uint8_t const* take(std::size_t bytes) {
+    const std::uint8_t* take(std::size_t bytes) {
         m_available -= bytes;
         m_next += bytes;
         return m_next - bytes;
     }
 
-    std::uint8_t const* m_next;
+    const std::uint8_t* m_next;
     std::size_t m_available;
     Encodings::Encoding m_encoding;
 };
 
 void appendSequence(zemtc::string& text, std::uint32_t value) {
     std::array<std::uint8_t, 6> bytes{};
-    unsigned const length = unicode::utf8Length(value);
+    const unsigned length = unicode::utf8Length(value);
     unicode::encodeUtf8(value, length, bytes.data());
-    text.append(reinterpret_cast<char const*>(bytes.data()), length);
+    text.append(reinterpret_cast<const char*>(bytes.data()), length);
 }
 
 }  // namespace
 
-void TraceFlags::calculateStatementHash(zemtc::string& out, char const* text, long long length,
+void TraceFlags::calculateStatementHash(zemtc::string& out, const char* text, long long length,
                                         Encodings::Encoding encoding) {
     zemtc::string cesu8(zemtc::allocator::internal_global_allocator());
     CharacterReader reader(text, length, encoding);
-    while (std::uint32_t const character = reader.read()) {
+    while (const std::uint32_t character = reader.read()) {
         if (character < unicode::first_supplementary) {
             appendSequence(cesu8, character);
         } else {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "interfaces-common/CorvaneTypes.hpp"
+#include "include/Corvane.h"
 
 namespace InterfacesCommon::Trace {
 

@@ -21,9 +21,9 @@ constexpr std::int64_t MIN_OUT_BUFFER_SIZE = 4096;
 constexpr std::int64_t INVALID_SIZE = -1;
 constexpr std::int64_t NO_LIMIT = -1;
 constexpr long long ZERO_TERMINATED = -3;
-constexpr char const* BLANKS = " \t\n\v\f\r";
+constexpr const char* BLANKS = " \t\n\v\f\r";
 
-constexpr std::array<std::pair<char const*, Corvane_TraceLevel>, 7> LEVEL_NAMES = {{
+constexpr std::array<std::pair<const char*, Corvane_TraceLevel>, 7> LEVEL_NAMES = {{
     {"DEBUG", CORVANE_TRACE_DEBUG},
     {"INFO", CORVANE_TRACE_INFO},
     {"WARNING", CORVANE_TRACE_WARNING},
@@ -33,26 +33,26 @@ constexpr std::array<std::pair<char const*, Corvane_TraceLevel>, 7> LEVEL_NAMES 
     {"OFF", CORVANE_TRACE_NONE},
 }};
 
-bool isWord(char const* text, char const* word) {
+bool isWord(const char* text, const char* word) {
     return BasisClient::strcasecmp(text, word) == 0;
 }
 
-bool meansOff(char const* text) {
+bool meansOff(const char* text) {
     return isWord(text, "OFF") || isWord(text, "NONE");
 }
 
 /// The number at the start of the text; 0 when there is none.
 template <class Number>
-Number toNumber(char const* text) {
+Number toNumber(const char* text) {
     return static_cast<Number>(std::strtoll(text, nullptr, 10));
 }
 
 /// Every negative size is invalid, and so is an empty text.
-std::int64_t toSize(char const* text) {
+std::int64_t toSize(const char* text) {
     return *text != '\0' ? std::max(TraceFlags::strtosize(text, std::strlen(text)), INVALID_SIZE) : INVALID_SIZE;
 }
 
-std::uint32_t toCompactLevel(char const* argument) {
+std::uint32_t toCompactLevel(const char* argument) {
     return *argument == '\0' ? std::uint32_t{CORVANE_TRACE_DEBUG} : toNumber<std::uint32_t>(argument);
 }
 
@@ -76,8 +76,8 @@ char* cutTrailingBlanks(char* text) {
 }
 
 struct VerboseItem {
-    char const* key;
-    char const* value;  ///< Empty when there is none.
+    const char* key;
+    const char* value;  ///< Empty when there is none.
     char* rest;         ///< The following items; null after the last.
 };
 
@@ -90,7 +90,7 @@ std::optional<VerboseItem> takeVerboseItem(char* text) {
     }
     char* value = skipBlanks(splitOff(key, '='));
     char* tail = value;
-    if (char const quote = *value; quote == '\'' || quote == '"') {
+    if (const char quote = *value; quote == '\'' || quote == '"') {
         tail = splitOff(++value, quote);
         if (tail == nullptr) {
             return std::nullopt;
@@ -104,7 +104,7 @@ std::optional<VerboseItem> takeVerboseItem(char* text) {
 class CompactText {
 public:
     /// Starts the next option.
-    CompactText& option(char const* letters) { return add(m_text.empty() ? "" : ":").add(letters); }
+    CompactText& option(const char* letters) { return add(m_text.empty() ? "" : ":").add(letters); }
 
     CompactText& add(std::string_view text) {
         m_text.append(text);
@@ -116,7 +116,7 @@ public:
         return add({digits.data(), std::to_chars(digits.data(), digits.data() + digits.size(), number).ptr});
     }
 
-    zemtc::string const& text() const { return m_text; }
+    const zemtc::string& text() const { return m_text; }
 
 private:
     zemtc::string m_text{zemtc::allocator::internal_global_allocator()};
@@ -124,7 +124,7 @@ private:
 
 }  // namespace
 
-TraceFlags::TraceFlags(char const* text, bool compact) {
+TraceFlags::TraceFlags(const char* text, bool compact) {
     if (compact) {
         InitFlagsFromCompactString(text);
     } else {
@@ -136,7 +136,7 @@ void TraceFlags::clear() {
     *this = TraceFlags();
 }
 
-void TraceFlags::InitFlagsFromCompactString(char const* text) {
+void TraceFlags::InitFlagsFromCompactString(const char* text) {
     clear();
     std::array<char, COMPACT_BUFFER_SIZE> copy{};
     BasisClient::strncpy(copy.data(), text, copy.size());
@@ -164,7 +164,7 @@ void TraceFlags::applyCompactOption(char letter, char* argument) {
     case 'z': m_letterZ = true; break;
     case 'G':
         if (*argument != '\0') {
-            std::int64_t const value = toSize(argument);
+            const std::int64_t value = toSize(argument);
             m_letterG = value == 1 || value == 2 ? static_cast<std::int32_t>(value) : 0;
         }
         break;
@@ -184,20 +184,20 @@ void TraceFlags::applyCompactOption(char letter, char* argument) {
     }
 }
 
-void TraceFlags::InitFlagsFromVerboseString(char const* text) {
+void TraceFlags::InitFlagsFromVerboseString(const char* text) {
     clear();
     if (text == nullptr) {
         return;
     }
-    std::size_t const size = std::strlen(text) + 1;
+    const std::size_t size = std::strlen(text) + 1;
     zemtc::allocator& allocator = zemtc::allocator::internal_global_allocator();
-    zemtc::auto_ptr<char> const copy(static_cast<char*>(allocator.allocateNoThrow(size)), allocator);
+    const zemtc::auto_ptr<char> copy(static_cast<char*>(allocator.allocateNoThrow(size)), allocator);
     if (!copy) {
         return;
     }
     std::memcpy(copy.get(), text, size);
     for (char* rest = copy.get(); rest != nullptr;) {
-        std::optional<VerboseItem> const item = takeVerboseItem(rest);
+        const std::optional<VerboseItem> item = takeVerboseItem(rest);
         if (!item) {
             break;
         }
@@ -207,8 +207,8 @@ void TraceFlags::InitFlagsFromVerboseString(char const* text) {
     _initTraceFlagsNumber();
 }
 
-void TraceFlags::applyVerboseOption(char const* key, char const* value) {
-    bool const hasValue = *value != '\0';
+void TraceFlags::applyVerboseOption(const char* key, const char* value) {
+    const bool hasValue = *value != '\0';
     if (isWord(key, "API")) {
         m_apiLevel = parseSeverityLevel(value);
     } else if (isWord(key, "SQL")) {
@@ -218,17 +218,17 @@ void TraceFlags::applyVerboseOption(char const* key, char const* value) {
     } else if (isWord(key, "DISTRIBUTION")) {
         m_distributionLevel = parseSeverityLevel(value);
     } else if (isWord(key, "PACKET")) {
-        bool const unlimited = !hasValue || isWord(value, "ON") || isWord(value, "UNLIMITED");
+        const bool unlimited = !hasValue || isWord(value, "ON") || isWord(value, "UNLIMITED");
         m_packetSizeLimit = unlimited ? NO_LIMIT : toSize(value);
         m_packetTrace = unlimited || m_packetSizeLimit != INVALID_SIZE;
     } else if (isWord(key, "CSE")) {
-        m_cse = true;
+        m_cse = !meansOff(value);
     } else if (isWord(key, "FLUSH")) {
         m_flush = !meansOff(value);
     } else if (isWord(key, "SIZE")) {
         setFileSizeLimit(isWord(value, "UNLIMITED") ? "0" : value);
     } else if (isWord(key, "OutBufferSize") && hasValue) {
-        std::int64_t const size = toSize(value);
+        const std::int64_t size = toSize(value);
         m_outBufferSize = size > 0 ? std::max(size, MIN_OUT_BUFFER_SIZE) : size;
     } else if (isWord(key, "TIMING")) {
         m_timing = true;
@@ -249,16 +249,16 @@ void TraceFlags::applyVerboseOption(char const* key, char const* value) {
     }
 }
 
-void TraceFlags::setFileSizeLimit(char const* size) {
+void TraceFlags::setFileSizeLimit(const char* size) {
     if (*size != '\0') {
-        std::int64_t const limit = toSize(size);
+        const std::int64_t limit = toSize(size);
         m_fileSizeLimit = limit == 0 ? 0 : std::max(limit, MIN_FILE_SIZE_LIMIT);
     }
 }
 
 /// "code[/count]"
 void TraceFlags::setStopOnError(char* argument) {
-    char const* const count = splitOff(argument, '/');
+    const char* const count = splitOff(argument, '/');
     m_stopOnErrorCode = toNumber<std::int32_t>(argument);
     m_stopOnError = m_stopOnError || m_stopOnErrorCode != 0;
     if (count == nullptr) {
@@ -271,16 +271,16 @@ void TraceFlags::setStopOnError(char* argument) {
 /// "code[,code...][/buffer size[/count]]"
 void TraceFlags::setTraceOnError(char* argument) {
     char* const sizeText = splitOff(argument, '/');
-    char const* const countText = splitOff(sizeText, '/');
-    auto const size = sizeText != nullptr ? toSize(sizeText) : 0;
-    auto const count = countText != nullptr ? toNumber<std::int32_t>(countText) : 0;
+    const char* const countText = splitOff(sizeText, '/');
+    const auto size = sizeText != nullptr ? toSize(sizeText) : 0;
+    const auto count = countText != nullptr ? toNumber<std::int32_t>(countText) : 0;
     m_traceOnError = true;
     m_traceOnErrorBufferSize = size > 0 ? size : DEFAULT_TRACE_ON_ERROR_BUFFER_SIZE;
     m_traceOnErrorCount = count > 0 ? count : -1;
 
     std::size_t stored = 0;
     for (char* next = argument; next != nullptr && stored < MAX_TRACE_ON_ERROR_CODES; next = splitOff(next, ',')) {
-        if (auto const code = toNumber<std::int32_t>(next); code != 0) {
+        if (const auto code = toNumber<std::int32_t>(next); code != 0) {
             m_traceOnErrorCodes[stored++] = code;
         }
     }
@@ -288,7 +288,7 @@ void TraceFlags::setTraceOnError(char* argument) {
 }
 
 /// `kind` is the filter's second letter in the compact form. An empty value changes nothing.
-void TraceFlags::setFilter(char kind, char const* value) {
+void TraceFlags::setFilter(char kind, const char* value) {
     if (*value == '\0') {
         return;
     }
@@ -303,7 +303,7 @@ void TraceFlags::setFilter(char kind, char const* value) {
 
 void TraceFlags::_initTraceFlagsNumber() noexcept {
     using Trace::Type;
-    auto const fullIf = [](bool on) -> std::uint32_t { return on ? CORVANE_TRACE_DEBUG : CORVANE_TRACE_NONE; };
+    const auto fullIf = [](bool on) -> std::uint32_t { return on ? CORVANE_TRACE_DEBUG : CORVANE_TRACE_NONE; };
     m_flagWord = 0;
     setTraceFlagsSeverityLevel(m_flagWord, Type::CSE, fullIf(m_cse));
     setTraceFlagsSeverityLevel(m_flagWord, Type::API, m_apiLevel);
@@ -318,18 +318,18 @@ void TraceFlags::_initTraceFlagsNumber() noexcept {
 
 zemtc::string TraceFlags::toString(bool withValues) const {
     CompactText text;
-    auto const addSwitch = [&](char const* letter, bool on) {
+    const auto addSwitch = [&](const char* letter, bool on) {
         if (on) {
             text.option(letter);
         }
     };
-    auto const addLevel = [&](char const* letter, std::uint32_t level) {
+    const auto addLevel = [&](const char* letter, std::uint32_t level) {
         addSwitch(letter, level != 0);
         if (level != 0 && withValues) {
             text.add(level);
         }
     };
-    auto const addIf = [&](bool present, char const* letters, auto value) {
+    const auto addIf = [&](bool present, const char* letters, auto value) {
         if (present) {
             text.option(letters).add(value);
         }
@@ -354,8 +354,8 @@ zemtc::string TraceFlags::toString(bool withValues) const {
     }
     if (m_traceOnError) {
         text.option("E");
-        char const* separator = "";
-        for (std::int32_t const code : getTraceOnErrorCodes()) {
+        const char* separator = "";
+        for (const std::int32_t code : getTraceOnErrorCodes()) {
             text.add(std::exchange(separator, ",")).add(code);
         }
         text.add("/").add(m_traceOnErrorBufferSize).add("/").add(m_traceOnErrorCount);
@@ -369,9 +369,9 @@ zemtc::string TraceFlags::toString(bool withValues) const {
     return text.text();
 }
 
-std::int64_t TraceFlags::strtosize(char const* text, std::size_t maxLength) noexcept {
+std::int64_t TraceFlags::strtosize(const char* text, std::size_t maxLength) noexcept {
     char* numberEnd = nullptr;
-    std::int64_t const number = std::strtoll(text, &numberEnd, 10);
+    const std::int64_t number = std::strtoll(text, &numberEnd, 10);
 
     std::string_view unit(text, ::strnlen(text, maxLength));
     unit.remove_prefix(std::min(unit.find_first_not_of(BLANKS, numberEnd - text), unit.size()));
@@ -379,7 +379,7 @@ std::int64_t TraceFlags::strtosize(char const* text, std::size_t maxLength) noex
     if (unit.empty()) {
         return number;
     }
-    std::size_t const letter = std::string_view("KkMmGg").find(unit.front());
+    const std::size_t letter = std::string_view("KkMmGg").find(unit.front());
     unit.remove_prefix(1);
     if (letter == std::string_view::npos || !(unit.empty() || unit == "B" || unit == "b")) {
         return INVALID_SIZE;
@@ -388,8 +388,8 @@ std::int64_t TraceFlags::strtosize(char const* text, std::size_t maxLength) noex
     return __builtin_mul_overflow(number, std::int64_t{1024} << (letter / 2 * 10), &size) ? INVALID_SIZE : size;
 }
 
-Corvane_TraceLevel TraceFlags::parseSeverityLevel(char const* text) noexcept {
-    for (auto const& [name, level] : LEVEL_NAMES) {
+Corvane_TraceLevel TraceFlags::parseSeverityLevel(const char* text) noexcept {
+    for (const auto& [name, level] : LEVEL_NAMES) {
         if (text != nullptr && isWord(text, name)) {
             return level;
         }

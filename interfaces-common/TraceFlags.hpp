@@ -25,12 +25,12 @@ public:
     /// Everything off.
     TraceFlags() = default;
     /// A null text gives the defaults.
-    TraceFlags(char const* text, bool compact);
+    TraceFlags(const char* text, bool compact);
 
     /// Both start from the defaults. Of a compact text the first 4095 characters count; a verbose one counts up to a
     /// quote that is not closed.
-    void InitFlagsFromCompactString(char const* text);
-    void InitFlagsFromVerboseString(char const* text);
+    void InitFlagsFromCompactString(const char* text);
+    void InitFlagsFromVerboseString(const char* text);
 
     void clear();
 
@@ -73,17 +73,17 @@ public:
     /// The trace is kept in a buffer, whose size is always positive, and written only when one of the errors occurs: at
     /// most so many times, or -1 for always.
     bool isTraceOnError() const noexcept { return m_traceOnError; }
-    std::span<std::int32_t const> getTraceOnErrorCodes() const noexcept {
+    std::span<const std::int32_t> getTraceOnErrorCodes() const noexcept {
         return {m_traceOnErrorCodes.data(), static_cast<std::size_t>(m_traceOnErrorCodeCount)};
     }
     std::int64_t getTraceOnErrorBufferSize() const noexcept { return m_traceOnErrorBufferSize; }
     std::int32_t getTraceOnErrorCount() const noexcept { return m_traceOnErrorCount; }
 
     /// What the trace is confined to; empty or 0 for no filter.
-    zemtc::string const& getFilterAppUser() const noexcept { return m_filterAppUser; }
-    zemtc::string const& getFilterSqlUser() const noexcept { return m_filterSqlUser; }
+    const zemtc::string& getFilterAppUser() const noexcept { return m_filterAppUser; }
+    const zemtc::string& getFilterSqlUser() const noexcept { return m_filterSqlUser; }
     std::int64_t getFilterConnId() const noexcept { return m_filterConnId; }
-    zemtc::string const& getFilterStatementHash() const noexcept { return m_filterStatementHash; }
+    const zemtc::string& getFilterStatementHash() const noexcept { return m_filterStatementHash; }
 
     // Flag words.
 
@@ -111,7 +111,7 @@ public:
     }
 
     static constexpr void setTraceFlagsBit(std::uint64_t& word, Trace::Flag flag, bool set) noexcept {
-        std::uint64_t const bit = std::uint64_t{1} << static_cast<std::uint32_t>(flag);
+        const std::uint64_t bit = std::uint64_t{1} << static_cast<std::uint32_t>(flag);
         word = set ? word | bit : word & ~bit;
     }
 
@@ -119,24 +119,24 @@ public:
 
     /// Reads a size such as "100", "64K" or "2 mb" from a terminated text, whose unit must lie within its first
     /// `maxLength` characters. Returns -1 for a bad unit and for a size that does not fit.
-    static std::int64_t strtosize(char const* text, std::size_t maxLength) noexcept;
+    static std::int64_t strtosize(const char* text, std::size_t maxLength) noexcept;
 
     /// The level that "INFO", "WARNING", "ERROR", "FATAL", "NONE" or "OFF" names; the full level for null and any other
     /// text.
-    static Corvane_TraceLevel parseSeverityLevel(char const* text) noexcept;
+    static Corvane_TraceLevel parseSeverityLevel(const char* text) noexcept;
 
     /// The name of a statement in the filter: the MD5 digest of its CESU-8 form as 32 lower-case hexadecimal digits.
     /// The text ends after `length` bytes (-3: no limit), at a zero character or before a malformed one.
-    static void calculateStatementHash(zemtc::string& out, char const* text, long long length,
+    static void calculateStatementHash(zemtc::string& out, const char* text, long long length,
                                        Corvane_StringEncodingType::Encoding encoding);
 
 private:
     void applyCompactOption(char letter, char* argument);
-    void applyVerboseOption(char const* key, char const* value);
-    void setFileSizeLimit(char const* size);
+    void applyVerboseOption(const char* key, const char* value);
+    void setFileSizeLimit(const char* size);
     void setStopOnError(char* argument);
     void setTraceOnError(char* argument);
-    void setFilter(char kind, char const* value);
+    void setFilter(char kind, const char* value);
     void _initTraceFlagsNumber() noexcept;
 
     std::uint32_t m_apiLevel = 0;

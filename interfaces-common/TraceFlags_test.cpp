@@ -11,15 +11,15 @@ using namespace std::string_view_literals;
 using Encodings = Corvane_StringEncodingType;
 
 struct Reading {
-    char const* text;
-    char const* writtenBack;
+    const char* text;
+    const char* writtenBack;
     std::uint64_t flagWord;
 };
 
 void expectReadings(bool compact, std::initializer_list<Reading> readings) {
-    for (Reading const& expected : readings) {
+    for (const Reading& expected : readings) {
         SCOPED_TRACE(expected.text != nullptr ? expected.text : "null");
-        TraceFlags const flags(expected.text, compact);
+        const TraceFlags flags(expected.text, compact);
         EXPECT_EQ(flags.toString(true).view(), expected.writtenBack);
         EXPECT_EQ(flags.getFlagWord(), expected.flagWord);
         EXPECT_EQ(TraceFlags(expected.writtenBack, true).getFlagWord(), expected.flagWord);
@@ -64,7 +64,8 @@ TEST(TraceFlags, ReadsTheVerboseForm) {
                               {" sql = info ,debug=Fatal,api=", "A15:d1:a4", 0x04F04010},
                               {"DISTRIBUTION=WARNING,SQL=INFO", "D3:a4", 0x03004000},
                               {"SQL=3,API=ERROR,DEBUG,DEBUG=OFF", "A2:a15", 0x0F20F000},
-                              {"TIMING=OFF,CSE=OFF", "C:T", 0xF00F0000},
+                              {"TIMING=OFF,CSE", "C:T", 0xF00F0000},
+                              {"TIMING,CSE,CSE=OFF", "T", 0xF0000},
                               {"PACKET=1,PACKET=on", "p", 0xF00},
                               {"PACKET=unlimited", "p", 0xF00},
                               {"PACKET,PACKET=OFF", "", 0},
@@ -83,7 +84,7 @@ TEST(TraceFlags, ReadsTheVerboseForm) {
 }
 
 TEST(TraceFlags, RoundsTheOutputBufferSize) {
-    for (auto const& [value, size] : std::initializer_list<std::pair<std::string, int>>{
+    for (const auto& [value, size] : std::initializer_list<std::pair<std::string, int>>{
              {"", -1}, {"0", 0}, {"1", 4096}, {"4097", 4097}, {"8k", 8192}, {"-7", -1}, {"8x", -1}}) {
         EXPECT_EQ(TraceFlags(("OutBufferSize=" + value).c_str(), false).getOutBufferSize(), size) << value;
     }
@@ -95,7 +96,7 @@ TEST(TraceFlags, LeavesLevelsAndFlushOutOnRequest) {
 
 TEST(TraceFlags, ForgetsEverythingBeforeItReadsAgain) {
     TraceFlags flags("A:E1:faA", true);
-    TraceFlags const copy = flags;
+    const TraceFlags copy = flags;
     flags.InitFlagsFromVerboseString("OutBufferSize=0");
     EXPECT_EQ(flags.toString(true).view(), "");
     flags.InitFlagsFromCompactString("T");
@@ -108,7 +109,7 @@ TEST(TraceFlags, BoundsLongCompactTexts) {
     for (int count = 0; count < 1200; ++count) {
         codes += "7,";
     }
-    TraceFlags const flags((codes + "/9/2").c_str(), true);
+    const TraceFlags flags((codes + "/9/2").c_str(), true);
     EXPECT_EQ(flags.getTraceOnErrorCodes().size(), 1000U);
     EXPECT_EQ(flags.getTraceOnErrorBufferSize(), 9);
     EXPECT_EQ(flags.getTraceOnErrorCount(), 2);
@@ -117,7 +118,7 @@ TEST(TraceFlags, BoundsLongCompactTexts) {
 }
 
 TEST(TraceFlags, ReadsSizes) {
-    for (auto const& [text, size] : std::initializer_list<std::pair<std::string, std::int64_t>>{
+    for (const auto& [text, size] : std::initializer_list<std::pair<std::string, std::int64_t>>{
              {"100", 100},
              {"", 0},
              {" +64K", 65536},
@@ -139,16 +140,16 @@ TEST(TraceFlags, ReadsSizes) {
 
 TEST(TraceFlags, HashesAStatementAlikeInEveryEncoding) {
     // The digests are those of md5sum for the CESU-8 bytes of "a", then U+00E9, then U+1F600.
-    constexpr char const* EMPTY = "d41d8cd98f00b204e9800998ecf8427e";
-    constexpr char const* ONE = "0cc175b9c0f1b6a831c399e269772661";
-    constexpr char const* TWO = "128fda53c8c07c8c66f2a4812187d92f";
-    constexpr char const* THREE = "557921ee1b4e34bd0605f0cb09fd48d2";
+    constexpr const char* EMPTY = "d41d8cd98f00b204e9800998ecf8427e";
+    constexpr const char* ONE = "0cc175b9c0f1b6a831c399e269772661";
+    constexpr const char* TWO = "128fda53c8c07c8c66f2a4812187d92f";
+    constexpr const char* THREE = "557921ee1b4e34bd0605f0cb09fd48d2";
     struct Case {
         std::string_view text;
         Encodings::Encoding encoding;
-        char const* hash;
+        const char* hash;
     };
-    for (Case const& expected : std::initializer_list<Case>{
+    for (const Case& expected : std::initializer_list<Case>{
              {"", Encodings::UTF8, EMPTY},
              {"a\xE9", Encodings::Ascii, TWO},
              {"a\xC3\xA9\xF0\x9F\x98\x80", Encodings::UTF8, THREE},
@@ -160,11 +161,11 @@ TEST(TraceFlags, HashesAStatementAlikeInEveryEncoding) {
              {"a\xF0\x9F", Encodings::UTF8, ONE},
          }) {
         zemtc::string hash("old", zemtc::allocator::global_allocator());
-        std::string const followed = std::string(expected.text) + "more";
+        const std::string followed = std::string(expected.text) + "more";
         TraceFlags::calculateStatementHash(hash, followed.data(), std::ssize(expected.text), expected.encoding);
         EXPECT_EQ(hash.view(), expected.hash) << expected.encoding;
 
-        std::string const terminated = std::string(expected.text) + std::string(4, '\0');
+        const std::string terminated = std::string(expected.text) + std::string(4, '\0');
         TraceFlags::calculateStatementHash(hash, terminated.data(), -3, expected.encoding);
         EXPECT_EQ(hash.view(), expected.hash) << expected.encoding;
     }

@@ -7,18 +7,19 @@
 
 #include "interfaces-common/MemoryBuffer.hpp"
 #include "interfaces-common/PropertyText.hpp"
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/ostream.hpp"
 #include "zemt/stdexcept.hpp"
 
 namespace InterfacesCommon {
 namespace {
 
-constexpr char const* NULL_DATA = "*** NULL ***";
-constexpr char const* MASK = "***";
-constexpr std::string_view HEX_DIGITS = "0123456789ABCDEF";
+constexpr const char* NULL_DATA = "*** NULL ***";
+constexpr const char* MASK = "***";
+constexpr const char* HEX_DIGITS = zemtc::impl::hexCharTableHI();
 
-std::span<unsigned char const> bytesAt(void const* data, std::size_t length) {
-    return {static_cast<unsigned char const*>(data), length};
+std::span<const unsigned char> bytesAt(const void* data, std::size_t length) {
+    return {static_cast<const unsigned char*>(data), length};
 }
 
 void storeHexByte(char* place, unsigned char byte) {
@@ -44,13 +45,13 @@ class DumpLine {
 public:
     static constexpr std::size_t BYTES = 16;
 
-    DumpLine(std::size_t offset, std::span<unsigned char const> bytes) {
+    DumpLine(std::size_t offset, std::span<const unsigned char> bytes) {
         m_text.fill(' ');
         // From 256 MB on an offset has eight digits; the column shows the first seven.
-        auto const shownOffset = static_cast<std::uint32_t>(offset);
+        const auto shownOffset = static_cast<std::uint32_t>(offset);
         storeDigits(&m_text[HEX_COLUMN - 1], shownOffset >> 28 != 0 ? shownOffset >> 4 : shownOffset, 16);
         for (std::size_t index = 0; index < bytes.size(); ++index) {
-            unsigned char const byte = bytes[index];
+            const unsigned char byte = bytes[index];
             storeHexByte(&m_text[HEX_COLUMN + 3 * index], byte);
             m_text[TEXT_COLUMN + index] = byte >= 0x20 && byte <= 0x7F ? static_cast<char>(byte) : '.';
         }
@@ -73,37 +74,41 @@ void indent(zemtc::ostream& stream, std::size_t blanks) {
 }
 
 /// A word without "=" becomes the front of the next key, as in "verbose;pwd=...": the name is what follows it.
-bool endsInSecretName(char const* key) {
-    char const* const separator = std::strrchr(key, ';');
+bool endsInSecretName(const char* key) {
+    const char* const separator = std::strrchr(key, ';');
     return isSecretProperty(separator != nullptr ? separator + std::strspn(separator, "; ") : key);
 }
 
 }  // namespace
 
 void trace_ts::setToNow() noexcept {
-    std::uint64_t const now = SystemClient::getSystemMicroTimeUTC();
+    setTo(SystemClient::getSystemMicroTimeUTC());
+}
+
+void trace_ts::setTo(std::uint64_t microsecondsSinceEpoch) noexcept {
     valid = true;
-    seconds = static_cast<std::int64_t>(now / 1'000'000);
-    microseconds = static_cast<std::uint32_t>(now % 1'000'000);
+    seconds = static_cast<std::int64_t>(microsecondsSinceEpoch / 1'000'000);
+    microseconds = static_cast<std::uint32_t>(microsecondsSinceEpoch % 1'000'000);
     localTime = SystemClient::DateTime::local(seconds);
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, trace_ts const& time) {
-    if (!time.valid) {
-        return stream;
-    }
-    char text[] = "0000-00-00 00:00:00.000000";
-    storeDigits(text + 4, time.localTime.year % 10000U, 10);
-    storeDigits(text + 7, time.localTime.month, 10);
-    storeDigits(text + 10, time.localTime.day, 10);
-    storeDigits(text + 13, time.localTime.hour, 10);
-    storeDigits(text + 16, time.localTime.minute, 10);
-    storeDigits(text + 19, time.localTime.second, 10);
-    storeDigits(text + 26, time.microseconds, 10);
-    return stream << std::string_view(text, sizeof text - 1);
+std::array<char, 27> trace_ts::text() const noexcept {
+    auto text = std::to_array("0000-00-00 00:00:00.000000");
+    storeDigits(&text[4], localTime.year % 10000U, 10);
+    storeDigits(&text[7], localTime.month, 10);
+    storeDigits(&text[10], localTime.day, 10);
+    storeDigits(&text[13], localTime.hour, 10);
+    storeDigits(&text[16], localTime.minute, 10);
+    storeDigits(&text[19], localTime.second, 10);
+    storeDigits(&text[26], microseconds, 10);
+    return text;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, currenttime_print const& time) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const trace_ts& time) {
+    return time.valid ? stream << time.text().data() : stream;
+}
+
+zemtc::ostream& operator<<(zemtc::ostream& stream, const currenttime_print& time) {
     trace_ts now;
     if (time.enabled) {
         now.setToNow();
@@ -111,25 +116,25 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, currenttime_print const& time
     return stream << now;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracebuffer const& buffer) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracebuffer& buffer) {
     if (buffer.data == nullptr && buffer.length != 0) {
         indent(stream, buffer.indentation);
         return stream << NULL_DATA << zemtc::endl;
     }
-    auto const bytes = bytesAt(buffer.data, buffer.length);
+    const auto bytes = bytesAt(buffer.data, buffer.length);
     for (std::size_t offset = 0; offset < bytes.size(); offset += DumpLine::BYTES) {
-        DumpLine const line(offset, bytes.subspan(offset, std::min(DumpLine::BYTES, bytes.size() - offset)));
+        const DumpLine line(offset, bytes.subspan(offset, std::min(DumpLine::BYTES, bytes.size() - offset)));
         indent(stream, buffer.indentation);
         stream << line.text() << zemtc::endl;
     }
     return stream;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracehex const& bytes) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracehex& bytes) {
     if (bytes.data == nullptr) {
         return stream << NULL_DATA;
     }
-    for (unsigned char const byte : bytesAt(bytes.data, bytes.length)) {
+    for (const unsigned char byte : bytesAt(bytes.data, bytes.length)) {
         char digits[2];
         storeHexByte(digits, byte);
         stream.write(digits, sizeof digits);
@@ -137,32 +142,32 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, tracehex const& bytes) {
     return stream;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracepointer const& pointer) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracepointer& pointer) {
     return stream << '[' << pointer.pointer << ']';
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, traceProperty const& property) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const traceProperty& property) {
     return stream << property.name << '=' << (isSecretProperty(property.name) ? MASK : property.value);
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracePropertyString const& properties) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracePropertyString& properties) {
     if (properties.text == nullptr) {
         return stream;
     }
-    std::size_t const size = std::strlen(properties.text) + 1;
+    const std::size_t size = std::strlen(properties.text) + 1;
     MemoryBuffer key(properties.allocator, false);
     MemoryBuffer value(properties.allocator, true);
     try {
         key.resize(size);
         value.resize(size);
-    } catch (zemtc::bad_alloc const& error) {
+    } catch (const zemtc::bad_alloc& error) {
         error.ignore_on_purpose();
         return stream;
     }
 
-    char const* separator = "";
+    const char* separator = "";
     std::size_t consumed = 0;
-    for (char const* rest = properties.text;
+    for (const char* rest = properties.text;
          getNextKeyValuePair(rest, consumed, key.data(), size, value.data(), size, nullptr); rest += consumed) {
         stream << separator << key.data() << '=' << (endsInSecretName(key.data()) ? MASK : value.data());
         separator = ";";

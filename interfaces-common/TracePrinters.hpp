@@ -1,11 +1,12 @@
 // Small wrappers that trace statements insert into a stream.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
 #include "BasisClient/System/SystemTime.hpp"
-#include "interfaces-common/CorvaneTypes.hpp"
+#include "include/Corvane.h"
 #include "zemt/iosfwd.hpp"
 
 namespace zemtc {
@@ -22,6 +23,10 @@ struct trace_ts {
     SystemClient::DateTime localTime{};
 
     void setToNow() noexcept;
+    void setTo(std::uint64_t microsecondsSinceEpoch) noexcept;
+
+    /// Returns the printed form of a time that is set, with a terminator.
+    std::array<char, 27> text() const noexcept;
 };
 
 /// Prints the time of printing like a `trace_ts`, or nothing when it is not enabled.
@@ -35,55 +40,55 @@ inline constexpr currenttime_print currenttime_dont_trace{false};
 
 /// A dump with 16 bytes a line: offset, hexadecimal bytes, characters. Null data prints the line "*** NULL ***".
 struct tracebuffer {
-    constexpr tracebuffer(void const* bytes, std::size_t byteCount, std::size_t blanks = 0) noexcept
+    constexpr tracebuffer(const void* bytes, std::size_t byteCount, std::size_t blanks = 0) noexcept
         : data(bytes), length(byteCount), indentation(blanks) {}
 
-    void const* data;
+    const void* data;
     std::size_t length;
     std::size_t indentation;
 };
 
 /// Two upper-case hexadecimal digits a byte. Null data prints "*** NULL ***".
 struct tracehex {
-    constexpr tracehex(void const* bytes, std::size_t byteCount) noexcept : data(bytes), length(byteCount) {}
+    constexpr tracehex(const void* bytes, std::size_t byteCount) noexcept : data(bytes), length(byteCount) {}
 
-    void const* data;
+    const void* data;
     std::size_t length;
 };
 
 /// An address in square brackets.
 struct tracepointer {
-    constexpr explicit tracepointer(void const* address) noexcept : pointer(address) {}
+    constexpr explicit tracepointer(const void* address) noexcept : pointer(address) {}
 
-    void const* pointer;
+    const void* pointer;
 };
 
 /// "name=value", with "***" for the value of a secret property.
 struct traceProperty {
-    constexpr traceProperty(char const* propertyName, char const* propertyValue) noexcept
+    constexpr traceProperty(const char* propertyName, const char* propertyValue) noexcept
         : name(propertyName), value(propertyValue) {}
 
-    char const* name;
-    char const* value;
+    const char* name;
+    const char* value;
 };
 
 /// The pairs of a "key=value;key=value" text, each like a `traceProperty`. Printing stops at a malformed pair, so that
 /// nothing is shown unmasked; without memory for its scratch buffers nothing is printed.
 struct tracePropertyString {
-    constexpr tracePropertyString(char const* pairs, zemtc::allocator& scratch) noexcept
+    constexpr tracePropertyString(const char* pairs, zemtc::allocator& scratch) noexcept
         : text(pairs), allocator(scratch) {}
 
-    char const* text;
+    const char* text;
     zemtc::allocator& allocator;
 };
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, trace_ts const& time);
-zemtc::ostream& operator<<(zemtc::ostream& stream, currenttime_print const& time);
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracebuffer const& buffer);
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracehex const& bytes);
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracepointer const& pointer);
-zemtc::ostream& operator<<(zemtc::ostream& stream, traceProperty const& property);
-zemtc::ostream& operator<<(zemtc::ostream& stream, tracePropertyString const& properties);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const trace_ts& time);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const currenttime_print& time);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracebuffer& buffer);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracehex& bytes);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracepointer& pointer);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const traceProperty& property);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const tracePropertyString& properties);
 
 }  // namespace InterfacesCommon
 

@@ -31,7 +31,7 @@ bool TraceStream::handOver(std::size_t length) {
         if (m_writer != nullptr) {
             m_writer->write(m_buffer.data(), length);
         }
-    } catch (zemtc::bad_alloc const& error) {
+    } catch (const zemtc::bad_alloc& error) {
         // The stream would pass this error on whatever its mask says, into the code that is traced.
         error.ignore_on_purpose();
         return false;

@@ -12,7 +12,7 @@ public:
     virtual ~TraceStreamWriter() = default;
 
     /// Takes a chunk of one thread's text. It is not terminated and may end in the middle of a line.
-    virtual void write(char const* text, std::size_t length) = 0;
+    virtual void write(const char* text, std::size_t length) = 0;
 
     /// Announces the category and level of the text that the calling thread writes next.
     virtual void setCurrentTypeAndLevel(Trace::Type type, Corvane_TraceLevel level) = 0;

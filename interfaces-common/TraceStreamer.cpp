@@ -45,8 +45,8 @@ TraceStreamer::TraceStreamer(TraceStreamWriter* writer, zemtc::allocator& alloca
 
 TraceStreamer::~TraceStreamer() {
     StreamerList& list = streamerList();
-    LockedScope const scope(list.m_traceStreamersLock);
-    if (auto const entry = std::ranges::find(list.m_traceStreamers, this); entry != list.m_traceStreamers.end()) {
+    const LockedScope scope(list.m_traceStreamersLock);
+    if (const auto entry = std::ranges::find(list.m_traceStreamers, this); entry != list.m_traceStreamers.end()) {
         list.m_traceStreamers.erase(entry);
     }
 }
@@ -73,15 +73,15 @@ zemtc::ostream* TraceStreamer::findOrCreateStream() {
     if (currentThread == 0) {
         currentThread = ExecutionClient::Thread::getCurrentThreadID();
     }
-    LockedScope const scope(m_streamsLock);
-    if (auto const entry = m_streams.find(currentThread); entry != m_streams.end()) {
+    const LockedScope scope(m_streamsLock);
+    if (const auto entry = m_streams.find(currentThread); entry != m_streams.end()) {
         return &entry->second->stream();
     }
     try {
-        auto const stream = zemtc::make_smart<TraceStream>(*m_allocator, m_writer, *m_allocator);
+        const auto stream = zemtc::make_smart<TraceStream>(*m_allocator, m_writer, *m_allocator);
         m_streams.insert(currentThread, stream);
         return &stream->stream();
-    } catch (zemtc::bad_alloc const& error) {
+    } catch (const zemtc::bad_alloc& error) {
         error.ignore_on_purpose();
         return nullptr;
     }
@@ -92,12 +92,12 @@ bool TraceStreamer::ensureRegistered() {
         return true;
     }
     StreamerList& list = streamerList();
-    LockedScope const scope(list.m_traceStreamersLock);
+    const LockedScope scope(list.m_traceStreamersLock);
     if (!m_registered) {
         try {
             list.m_traceStreamers.push_back(this);
             m_registered = true;
-        } catch (zemtc::bad_alloc const& error) {
+        } catch (const zemtc::bad_alloc& error) {
             // The stream works all the same, and the next request tries again.
             error.ignore_on_purpose();
         }
@@ -106,10 +106,10 @@ bool TraceStreamer::ensureRegistered() {
 }
 
 void TraceStreamer::cleanupCurrentThread() {
-    LockedScope const scope(m_streamsLock);
-    if (auto const entry = m_streams.find(currentThread); entry != m_streams.end()) {
+    const LockedScope scope(m_streamsLock);
+    if (const auto entry = m_streams.find(currentThread); entry != m_streams.end()) {
         // The stream flushes when it goes; the writer must find the map in order by then.
-        auto const stream = entry->second;
+        const auto stream = entry->second;
         m_streams.erase(entry);
         recentStream = {};
     }
@@ -117,7 +117,7 @@ void TraceStreamer::cleanupCurrentThread() {
 
 void TraceStreamer::cleanupThread() {
     StreamerList& list = streamerList();
-    LockedScope const scope(list.m_traceStreamersLock);
+    const LockedScope scope(list.m_traceStreamersLock);
     // By index: a writer that traces on another streamer may add to the list meanwhile.
     for (std::size_t index = 0; index < list.m_traceStreamers.size(); ++index) {
         list.m_traceStreamers[index]->cleanupCurrentThread();

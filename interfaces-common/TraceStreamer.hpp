@@ -30,8 +30,8 @@ public:
     TraceStreamer(TraceStreamWriter* writer, zemtc::allocator& allocator);
     ~TraceStreamer();
 
-    TraceStreamer(TraceStreamer const&) = delete;
-    TraceStreamer& operator=(TraceStreamer const&) = delete;
+    TraceStreamer(const TraceStreamer&) = delete;
+    TraceStreamer& operator=(const TraceStreamer&) = delete;
 
     TraceStreamWriter* getWriter() const noexcept { return m_writer; }
     zemtc::allocator& getAllocator() const noexcept { return *m_allocator; }
@@ -82,7 +82,7 @@ private:
     SynchronizationClient::SystemMutex m_streamsLock;
     SynchronizationClient::SystemMutex m_flagsLock;
     std::atomic<bool> m_registered = false;  ///< In the process-wide list; set under that list's lock.
-    std::uint64_t const m_serialNumber;      ///< Unlike the address, never that of an earlier streamer; not 0.
+    const std::uint64_t m_serialNumber;      ///< Unlike the address, never that of an earlier streamer; not 0.
 };
 
 }  // namespace InterfacesCommon

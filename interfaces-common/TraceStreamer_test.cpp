@@ -28,7 +28,7 @@ using testing::printed;
 
 constexpr std::uint64_t METHOD_CALLS = 0xF0;
 constexpr std::uint64_t TIMESTAMPS = std::uint64_t{1} << 63;
-constexpr char const* TIME_PATTERN = "20[0-9]{2}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{6}";
+constexpr const char* TIME_PATTERN = "20[0-9]{2}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{6}";
 
 class RecordingWriter : public TraceStreamWriter {
 public:
@@ -36,11 +36,11 @@ public:
     std::vector<std::pair<Trace::Type, Corvane_TraceLevel>> announced;
     bool outOfMemory = false;
 
-    void write(char const* text, std::size_t length) override {
+    void write(const char* text, std::size_t length) override {
         if (outOfMemory) {
             zemtc::tThrow(zemtc::bad_alloc(__FILE__, __LINE__));
         }
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         chunks.emplace_back(text, length);
     }
 
@@ -92,7 +92,7 @@ TEST_F(Streamer, FlushesAndFreesAtCleanUpAndAtItsEnd) {
 TEST_F(Streamer, GivesNoStreamWithoutMemory) {
     EXPECT_GE(testing::failEachAllocation([&](testing::FailingAllocator& failing) {
                   TraceStreamer starved(nullptr, failing);
-                  zemtc::ostream const* const stream = starved.getStream();
+                  const zemtc::ostream* const stream = starved.getStream();
                   EXPECT_EQ(stream == nullptr, failing.hasMalfunctioned());
               }),
               3U);
@@ -128,7 +128,7 @@ TEST_F(Streamer, ConcurrentThreadsNeverMixTheirLines) {
     threads.clear();
 
     std::map<std::string, int> counts;
-    for (std::string const& chunk : writer.chunks) {
+    for (const std::string& chunk : writer.chunks) {
         ++counts[chunk];
     }
     for (int number = 0; number < THREADS; ++number) {
@@ -146,7 +146,7 @@ TEST(TracePrinters, DumpBytes) {
 }
 
 TEST(TracePrinters, WriteTimesOnlyWhenSetOrEnabled) {
-    trace_ts const time{true, 0, 1234, {.year = 2024, .month = 3, .day = 5, .hour = 7, .minute = 8, .second = 9}};
+    const trace_ts time{true, 0, 1234, {.year = 2024, .month = 3, .day = 5, .hour = 7, .minute = 8, .second = 9}};
     EXPECT_EQ(printed(time, trace_ts{}, currenttime_dont_trace), "2024-03-05 07:08:09.001234");
     EXPECT_THAT(printed(currenttime), MatchesRegex(TIME_PATTERN));
 }
@@ -166,7 +166,7 @@ struct MethodCalls : Streamer {
     template <class T>
     std::string returnLine(T value, std::int64_t microseconds = 3) {
         {
-            TracedCall const call(&streamer, "f");
+            const TracedCall call(&streamer, "f");
             clock.now += microseconds;
             EXPECT_EQ(call.returns(value), value);
         }
@@ -179,13 +179,13 @@ struct MethodCalls : Streamer {
 TEST_F(MethodCalls, WriteEntryAndExitLines) {
     streamer.setFlags(METHOD_CALLS);
     try {
-        TracedCall const call(&streamer, "Connection::commit", this);
+        const TracedCall call(&streamer, "Connection::commit", this);
         *call.getStream() << "argument" << zemtc::endl;
         clock.now += 153;
         throw std::runtime_error("leaves");
-    } catch (std::runtime_error const&) {
+    } catch (const std::runtime_error&) {
     }
-    std::string const address = printed(static_cast<void const*>(this));
+    const std::string address = printed(static_cast<const void*>(this));
     EXPECT_THAT(writer.chunks,
                 ElementsAre(MatchesRegex(">Connection::commit \\[" + address + "] \\(" + TIME_PATTERN + "\\)\n"),
                             "argument\n", "<Connection::commit (153 us)\n"));
@@ -195,14 +195,14 @@ TEST_F(MethodCalls, WriteEntryAndExitLines) {
 
 TEST_F(MethodCalls, WriteTheReturnedValueInPlaceOfTheExitLine) {
     enum class Mode : char { Out = 65 };
-    char const* const text = "not shown";
+    const char* const text = "not shown";
     EXPECT_EQ(returnLine(true), "<=true f (3 us)\n");
     EXPECT_THAT(writer.chunks, ElementsAre(">f\n", "<=true f (3 us)\n"));
     EXPECT_EQ(returnLine(CORVANE_INVALID_OBJECT), "<=CORVANE_INVALID_OBJECT f (3 us)\n");
     EXPECT_EQ(returnLine(static_cast<Corvane_Retcode>(7)), "<=INVALID(7) f (3 us)\n");
     EXPECT_EQ(returnLine(-5L), "<=-5 f (3 us)\n");
     EXPECT_EQ(returnLine(Mode::Out), "<=65 f (3 us)\n");
-    EXPECT_EQ(returnLine(text), "<=" + printed(static_cast<void const*>(text)) + " f (3 us)\n");
+    EXPECT_EQ(returnLine(text), "<=" + printed(static_cast<const void*>(text)) + " f (3 us)\n");
 }
 
 TEST_F(MethodCalls, ChooseTheUnitOfTheTime) {
@@ -233,10 +233,10 @@ TEST_F(MethodCalls, StackTheCurrentStreamerForBasisTracing) {
     Corvane::g_globalBasisTracingLevel = CORVANE_TRACE_ERROR;
     TraceStreamer silent(&writer, allocator);
     {
-        TracedCall const outer(&streamer, "outer");
+        const TracedCall outer(&streamer, "outer");
         {
-            TracedCall const inner(&silent, "inner");
-            { TracedCall const again(&silent, "again"); }
+            const TracedCall inner(&silent, "inner");
+            { const TracedCall again(&silent, "again"); }
             EXPECT_EQ(CurrentTraceStreamer, &silent);
         }
         EXPECT_EQ(CurrentTraceStreamer, &streamer);

@@ -15,8 +15,8 @@ public:
     explicit FastRegistryLockScope(SynchronizationClient::SystemMutex& mutex) noexcept : m_mutex(&mutex) {
         m_mutex->lock();
     }
-    FastRegistryLockScope(FastRegistryLockScope const&) = delete;
-    FastRegistryLockScope& operator=(FastRegistryLockScope const&) = delete;
+    FastRegistryLockScope(const FastRegistryLockScope&) = delete;
+    FastRegistryLockScope& operator=(const FastRegistryLockScope&) = delete;
     ~FastRegistryLockScope() { m_mutex->unlock(); }
 
 private:

@@ -14,8 +14,8 @@ namespace impl {
 class SafePointerHolderBase {
 public:
     constexpr SafePointerHolderBase() noexcept = default;
-    SafePointerHolderBase(SafePointerHolderBase const&) = delete;
-    SafePointerHolderBase& operator=(SafePointerHolderBase const&) = delete;
+    SafePointerHolderBase(const SafePointerHolderBase&) = delete;
+    SafePointerHolderBase& operator=(const SafePointerHolderBase&) = delete;
     ~SafePointerHolderBase();
 
     /// The object with one more user counted, or null with none.
@@ -50,8 +50,8 @@ public:
         explicit Reference(SafePointerHolder& holder)
             : m_holder(holder), m_object(static_cast<T*>(holder.m_base.takeReference())) {}
 
-        Reference(Reference const&) = delete;
-        Reference& operator=(Reference const&) = delete;
+        Reference(const Reference&) = delete;
+        Reference& operator=(const Reference&) = delete;
 
         ~Reference() {
             if (m_object != nullptr) {

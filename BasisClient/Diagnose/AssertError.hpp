@@ -20,23 +20,23 @@ namespace DiagnoseClient {
 /// is called, then the process ends. Only a handler that throws or ends the thread gets out.
 class AssertError : public zemtc::logic_error {
 public:
-    using Handler = void (*)(AssertError const& error);
+    using Handler = void (*)(const AssertError& error);
 
     /// The empty error, for deserialisation.
     AssertError() noexcept = default;
 
     /// `condition` becomes the argument "condition", unless it is null, "0" or "false".
-    AssertError(char const* file, int line, zemtc::error_code const& code, char const* condition,
-                void const* caller = nullptr) noexcept;
-    AssertError(char const* file, int line, int errorNumber, char const* message, char const* condition,
-                void const* caller = nullptr) noexcept;
-    AssertError(char const* file, int line, char const* message, char const* condition,
-                void const* caller = nullptr) noexcept;
-    AssertError(char const* file, int line, zemtc::error_code const& code, void const* caller = nullptr) noexcept;
+    AssertError(const char* file, int line, const zemtc::error_code& code, const char* condition,
+                const void* caller = nullptr) noexcept;
+    AssertError(const char* file, int line, int errorNumber, const char* message, const char* condition,
+                const void* caller = nullptr) noexcept;
+    AssertError(const char* file, int line, const char* message, const char* condition,
+                const void* caller = nullptr) noexcept;
+    AssertError(const char* file, int line, const zemtc::error_code& code, const void* caller = nullptr) noexcept;
 
-    [[noreturn, gnu::cold]] static void triggerAssert(char const* condition, char const* file, int line);
-    [[noreturn, gnu::cold]] static void triggerAssertUnreachable(char const* file, int line);
-    [[noreturn, gnu::cold]] static void triggerAssertNotImplemented(char const* file, int line);
+    [[noreturn, gnu::cold]] static void triggerAssert(const char* condition, const char* file, int line);
+    [[noreturn, gnu::cold]] static void triggerAssertUnreachable(const char* file, int line);
+    [[noreturn, gnu::cold]] static void triggerAssertNotImplemented(const char* file, int line);
 
     /// Sets the calling thread's handler; null removes it.
     static void setAssertErrorHandler(Handler handler) noexcept;
@@ -46,26 +46,26 @@ public:
     ZEMT_DECLARE_EXCEPTION_RECORD(AssertError);
 
 private:
-    void addCondition(char const* condition) noexcept;
+    void addCondition(const char* condition) noexcept;
 };
 
 /// The text of a condition that doesn't hold, and the place that says so.
 struct FailedCondition {
-    FailedCondition(char const* conditionText, char const* callerFile = __builtin_FILE(),
+    FailedCondition(const char* conditionText, const char* callerFile = __builtin_FILE(),
                     int callerLine = __builtin_LINE()) noexcept
         : text(conditionText), file(callerFile), line(callerLine) {}
 
-    char const* text;
-    char const* file;
+    const char* text;
+    const char* file;
     int line;
 };
 
 /// Raises an assertion error with message arguments. `message` is an error code or a message template. The handler
 /// finds `errno` as the caller left it.
 template <class Message, class... Arguments>
-[[noreturn, gnu::cold, gnu::noinline]] void failAssertion(FailedCondition condition, Message const& message,
-                                                          Arguments const&... arguments) {
-    int const savedError = errno;
+[[noreturn, gnu::cold, gnu::noinline]] void failAssertion(FailedCondition condition, const Message& message,
+                                                          const Arguments&... arguments) {
+    const int savedError = errno;
     AssertError error(condition.file, condition.line, message, condition.text);
     static_cast<void>((error << ... << arguments));
     errno = savedError;

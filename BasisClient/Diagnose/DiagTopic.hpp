@@ -35,7 +35,7 @@ public:
         DiagTopic& operator*() const noexcept { return *m_topic; }
         DiagTopic* operator->() const noexcept { return m_topic; }
         iterator& operator++();
-        bool operator==(iterator const& other) const noexcept { return m_topic == other.m_topic; }
+        bool operator==(const iterator& other) const noexcept { return m_topic == other.m_topic; }
 
     private:
         friend class DiagTopicSingleton;
@@ -46,21 +46,21 @@ public:
     };
 
     /// The texts must live as long as the topic. A topic without a key is never registered and writes nothing.
-    constexpr DiagTopic(Kind kind, char const* key, char const* description) noexcept
+    constexpr DiagTopic(Kind kind, const char* key, const char* description) noexcept
         : m_key(key), m_description(description), m_kind(kind) {}
 
-    DiagTopic(DiagTopic const&) = delete;
-    DiagTopic& operator=(DiagTopic const&) = delete;
+    DiagTopic(const DiagTopic&) = delete;
+    DiagTopic& operator=(const DiagTopic&) = delete;
 
     /// Completes and registers the topic; does nothing the second time.
     void init();
     /// Starts a topic that is not registered afresh, at level 0 and with `name` as its key and description.
-    void init(Kind kind, char const* name);
+    void init(Kind kind, const char* name);
     /// Unregisters the topic, waits for the look-ups that may still see it and takes its key away.
     void destroy();
 
-    char const* getKey() const noexcept { return m_key.load(std::memory_order_relaxed); }
-    char const* getDescription() const noexcept { return m_description; }
+    const char* getKey() const noexcept { return m_key.load(std::memory_order_relaxed); }
+    const char* getDescription() const noexcept { return m_description; }
     Kind getKind() const noexcept { return m_kind; }
 
     signed char getActiveLevel() const noexcept { return m_level.load(std::memory_order_relaxed); }
@@ -78,8 +78,8 @@ public:
     static void unregisterDiagTopic(DiagTopic& topic);
 
     /// The newest topic with this key, or null.
-    static DiagTopic* findByKey(char const* key);
-    static DiagTopic* findByKeyNoCase(char const* key);
+    static DiagTopic* findByKey(const char* key);
+    static DiagTopic* findByKeyNoCase(const char* key);
 
     static iterator begin();
     static iterator end() noexcept { return {}; }
@@ -89,8 +89,8 @@ private:
     using Mutex = SynchronizationClient::SystemMutex;
 
     std::atomic<signed char> m_level = 0;
-    std::atomic<char const*> m_key;
-    char const* m_description;
+    std::atomic<const char*> m_key;
+    const char* m_description;
     Kind m_kind;
     std::atomic<std::atomic<DiagTopic*>*> m_link = nullptr;  ///< `&m_next` between `init` and `destroy`, else null.
     std::atomic<Mutex*> m_mutex = nullptr;                   ///< Serialises level changes; lives in `m_mutexStorage`.

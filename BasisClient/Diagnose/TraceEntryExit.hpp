@@ -18,14 +18,14 @@ public:
     TraceEntryExit() noexcept {}  // NOLINT(modernize-use-equals-default): that would zero the room for the stream
 
     /// Entered if the topic has a key and is at level Interface or above.
-    TraceEntryExit(TraceTopic const& topic, TraceLevel level, char const* name, char const* file, int line) {
+    TraceEntryExit(const TraceTopic& topic, TraceLevel level, const char* name, const char* file, int line) {
         if (topic.isActive(TraceLevel::Interface) && topic.getKey() != nullptr) [[unlikely]] {
             traceEntry(topic, level, name, file, line);
         }
     }
 
-    TraceEntryExit(TraceEntryExit const&) = delete;
-    TraceEntryExit& operator=(TraceEntryExit const&) = delete;
+    TraceEntryExit(const TraceEntryExit&) = delete;
+    TraceEntryExit& operator=(const TraceEntryExit&) = delete;
 
     virtual ~TraceEntryExit() {
         if (isEntered()) [[unlikely]] {
@@ -39,18 +39,18 @@ public:
     TraceStream& stream() noexcept { return *m_stream; }  // NOLINT(bugprone-unchecked-optional-access)
 
     /// Writes the entry line. `name` must outlive this object.
-    void traceEntry(TraceTopic const& topic, TraceLevel level, char const* name, char const* file, int line);
+    void traceEntry(const TraceTopic& topic, TraceLevel level, const char* name, const char* file, int line);
 
     /// Writes the exit line, and the exception that is leaving the function if there is one; does nothing unless
     /// entered. With `reopen` the line is a statement of its own at `file` and `line`, or at the entry's position when
     /// the file is null or the line 0.
-    void traceExit(char const* file, int line, bool reopen);
+    void traceExit(const char* file, int line, bool reopen);
 
 private:
     void leave() noexcept;
 
     std::optional<TraceStream> m_stream;
-    char const* m_name = nullptr;
+    const char* m_name = nullptr;
 };
 
 }  // namespace DiagnoseClient

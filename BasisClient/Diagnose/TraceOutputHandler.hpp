@@ -14,7 +14,7 @@ class TraceOutputHandler {
 public:
     /// Takes a terminated chunk of the statement `stream` and returns whether it was written. Called on many threads at
     /// once. Must not set or reset the handler: that would wait for this very call.
-    virtual bool doOutput(TraceStream& stream, TraceLevel level, char const* text) = 0;
+    virtual bool doOutput(TraceStream& stream, TraceLevel level, const char* text) = 0;
 
     virtual ~TraceOutputHandler() = default;
 };

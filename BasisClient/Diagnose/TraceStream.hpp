@@ -22,7 +22,7 @@ namespace impl {
 
 /// Turns the stream at the end of a statement into `void`; "&" binds less tightly than "<<" and more than "?:".
 struct StatementEnd {
-    void operator&(zemtc::ostream const& /*stream*/) const noexcept {}
+    void operator&(const zemtc::ostream& /*stream*/) const noexcept {}
 };
 
 /// Collects text in an array and hands it on in terminated chunks.
@@ -30,7 +30,7 @@ class TraceBuffer : public zemtc::basic_streambuf<char> {
 public:
     class Callback {
     public:
-        virtual void flushTraceBuffer(char const* text) = 0;
+        virtual void flushTraceBuffer(const char* text) = 0;
 
     protected:
         ~Callback() = default;
@@ -55,7 +55,7 @@ private:
 class TraceStream : private impl::TraceBuffer, private impl::TraceBuffer::Callback, public zemtc::ostream {
 public:
     /// `file` may be null, and must outlive the stream.
-    TraceStream(TraceTopic const& topic, TraceLevel level, char const* file, int line);
+    TraceStream(const TraceTopic& topic, TraceLevel level, const char* file, int line);
     /// Whatever the handler throws at the last chunk is dropped with that chunk.
     ~TraceStream() override;
 
@@ -66,11 +66,11 @@ public:
     /// Whether the text that the handler gets is the statement's last.
     bool isClosing() const noexcept { return m_closing; }
 
-    TraceTopic const& getTopic() const noexcept { return *m_topic; }
+    const TraceTopic& getTopic() const noexcept { return *m_topic; }
     TraceLevel getLevel() const noexcept { return m_level; }
-    char const* getFile() const noexcept { return m_file; }
+    const char* getFile() const noexcept { return m_file; }
     /// The file without its directory; empty for a stream that is not active.
-    char const* getBaseName() const noexcept { return m_baseName; }
+    const char* getBaseName() const noexcept { return m_baseName; }
     int getLine() const noexcept { return m_line; }
     /// The number of chunks that the handler has accepted.
     std::uint32_t getOutputCount() const noexcept { return m_outputCount; }
@@ -78,19 +78,19 @@ public:
     std::uint64_t getStartTime() const noexcept { return m_startTime; }
 
     /// Hands `text` to the output handler, if there is one. Throws `std::bad_cast` if that is no `TraceOutputHandler`.
-    void flushTraceBuffer(char const* text) override;
+    void flushTraceBuffer(const char* text) override;
 
     /// Asks the output handler, if there is one, to write out what it holds.
     static void flushTrace();
 
 private:
     char m_area[512];
-    TraceTopic const* m_topic;
+    const TraceTopic* m_topic;
     TraceLevel m_level;
     bool m_active;
     bool m_closing = false;
-    char const* m_file;
-    char const* m_baseName = "";
+    const char* m_file;
+    const char* m_baseName = "";
     int m_line;
     std::uint32_t m_outputCount = 0;
     std::uint64_t m_startTime = 0;

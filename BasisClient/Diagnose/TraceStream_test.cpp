@@ -3,11 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <latch>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -18,12 +15,14 @@
 #include "BasisClient/Diagnose/PendingException.hpp"
 #include "BasisClient/Diagnose/TraceEntryExit.hpp"
 #include "BasisClient/Diagnose/TraceOutputHandler.hpp"
+#include "testing/environment.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/fake_micro_timer.hpp"
 #include "testing/printed.hpp"
 #include "testing/process_end.hpp"
 #include "testing/recording_hooks.hpp"
+#include "testing/threads.hpp"
 
 namespace DiagnoseClient {
 namespace {
@@ -34,16 +33,16 @@ using testing::messageOf;
 using enum TraceLevel;
 
 constinit TraceTopic TRACE_TEST("Test", "The topic of these tests");
-TraceTopic::Registration const registration(TRACE_TEST);
+const TraceTopic::Registration registration(TRACE_TEST);
 
-using Output = std::function<void(TraceStream&, char const*)>;
+using Output = std::function<void(TraceStream&, const char*)>;
 
 class Handler : public TraceBaseOutputHandler, public TraceOutputHandler {
 public:
     Handler(zemtc::allocator& allocator, Output output)
         : TraceBaseOutputHandler(allocator), m_output(std::move(output)) {}
 
-    bool doOutput(TraceStream& stream, TraceLevel /*level*/, char const* text) override {
+    bool doOutput(TraceStream& stream, TraceLevel /*level*/, const char* text) override {
         m_output(stream, text);
         return true;
     }
@@ -55,7 +54,7 @@ private:
 struct Diagnose : testing::Test {
     Diagnose() {
         TRACE_TEST.setGlobalTraceLevel(Interface);
-        install([this](TraceStream& stream, char const* text) {
+        install([this](TraceStream& stream, const char* text) {
             chunks.emplace_back(text);
             places.push_back(stream.getBaseName() + (':' + std::to_string(stream.getLine())));
         });
@@ -81,8 +80,8 @@ TEST_F(Diagnose, LevelsHaveNamesAndLetters) {
     std::string names;
     std::string letters;
     for (int number = -3; number <= 7; ++number) {
-        auto const level = static_cast<TraceLevel>(number);
-        std::string const name = testing::printed(level);
+        const auto level = static_cast<TraceLevel>(number);
+        const std::string name = testing::printed(level);
         names += name + ' ';
         letters += TraceTopic::levelToChar(level);
         EXPECT_EQ(TraceTopic::charToLevel(letters.back()), level);
@@ -108,12 +107,12 @@ TEST_F(Diagnose, UnknownLevelsAndTopicsAreReported) {
 }
 
 TEST_F(Diagnose, TheStartUpLevelComesFromTheEnvironment) {
-    for (auto const& [value, level] : std::initializer_list<std::pair<char const*, TraceLevel>>{
+    for (const auto& [value, level] : std::initializer_list<std::pair<const char*, TraceLevel>>{
              {"info", Info}, {"", Default}, {"verbose", Error}, {"Undefined", Error}}) {
-        ::setenv("ZQB_BOOT_TRACE_LEVEL", value, 1);
+        testing::setVariable("ZQB_BOOT_TRACE_LEVEL", value);
         EXPECT_EQ(impl::getStartUpTraceLevelFromEnv(Error), level) << value;
     }
-    ::unsetenv("ZQB_BOOT_TRACE_LEVEL");
+    testing::setVariable("ZQB_BOOT_TRACE_LEVEL", nullptr);
     EXPECT_EQ(DiagTopic::getDefaultTraceLevel(), Error);
 }
 
@@ -141,18 +140,18 @@ TEST_F(Diagnose, TopicsAreFoundNewestFirst) {
 }
 
 TEST_F(Diagnose, ConcurrentLookUpsSurviveTopicsThatComeAndGo) {
-    std::jthread const reader([](std::stop_token const& stop) {
+    const std::jthread reader([](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             ASSERT_EQ(DiagTopic::findByKeyNoCase("test"), &TRACE_TEST);
         }
     });
-    auto const churn = [] {
+    const auto churn = [] {
         for (int round = 0; round < 1000; ++round) {
-            auto const topic = std::make_unique<TraceTopic>("Passing", "");
-            TraceTopic::Registration const passing(*topic);
+            const auto topic = std::make_unique<TraceTopic>("Passing", "");
+            const TraceTopic::Registration passing(*topic);
         }
     };
-    std::jthread const writer(churn);
+    const std::jthread writer(churn);
     churn();
 }
 
@@ -176,8 +175,8 @@ TEST_F(Diagnose, LongLinesArriveInChunks) {
 }
 
 TEST_F(Diagnose, TheHandlerSeesTheBaseNameOfTheFile) {
-    for (char const* const file : {"a/b\\c.cpp", "a\\b\\d.cpp", "e.cpp", static_cast<char const*>(nullptr)}) {
-        TraceStream const stream(TRACE_TEST, Info, file, 7);
+    for (const char* const file : {"a/b\\c.cpp", "a\\b\\d.cpp", "e.cpp", static_cast<const char*>(nullptr)}) {
+        const TraceStream stream(TRACE_TEST, Info, file, 7);
     }
     EXPECT_THAT(places, ElementsAre("b\\c.cpp:7", "d.cpp:7", "e.cpp:7", ":7"));
 }
@@ -194,9 +193,9 @@ TEST_F(Diagnose, EntryAndExitLinesTellTheTimeAndThePendingException) {
 
     chunks.clear();
     try {
-        TraceEntryExit const call(TRACE_TEST, Interface, "g()", "z.cpp", 3);
+        const TraceEntryExit call(TRACE_TEST, Interface, "g()", "z.cpp", 3);
         throw std::runtime_error("leaves");
-    } catch (std::runtime_error const&) {
+    } catch (const std::runtime_error&) {
     }
     EXPECT_THAT(chunks, ElementsAre("Enter g()\n", "\n", "ExcExit g()(0usec)\n", "Unknown pending exception\n",
                                     "Throw location of the exception unknown\n", "\n"));
@@ -209,8 +208,8 @@ TEST_F(Diagnose, ARegisteredExceptionIsDumpedAfterThePrefix) {
     EXPECT_FALSE(PendingException::dumpPendingException(stream, "nothing is pending"));
     EXPECT_EQ(sink.text, "");
 
-    testing::RecordingHooks const hooks;
-    zemtc::exception const error("Source", 7, 1, "out of luck");
+    const testing::RecordingHooks hooks;
+    const zemtc::exception error("Source", 7, 1, "out of luck");
     error.register_on_thread();
     EXPECT_TRUE(PendingException::dumpPendingException(stream, "Pending:"));
     EXPECT_THAT(sink.text, testing::MatchesRegex("Pending:\n.*out of luck.*Unknown pending exception\n.*"));
@@ -219,7 +218,7 @@ TEST_F(Diagnose, ARegisteredExceptionIsDumpedAfterThePrefix) {
 
 TEST_F(Diagnose, AHandlerThatFailsIsReleasedAllTheSame) {
     TraceStream stream(TRACE_TEST, Info, "x.cpp", 1);
-    install([](TraceStream&, char const*) { throw std::runtime_error("disk full"); });
+    install([](TraceStream&, const char*) { throw std::runtime_error("disk full"); });
     EXPECT_THROW(stream.flushTraceBuffer("text"), std::runtime_error);
 
     auto unusable = zemtc::make_handle<TraceBaseOutputHandler, zemtc::refcounted_handle>(allocator, allocator);
@@ -232,16 +231,16 @@ TEST_F(Diagnose, AHandlerThatFailsIsReleasedAllTheSame) {
 }
 
 TEST_F(Diagnose, AConcurrentResetWaitsForTheRunningOutput) {
-    std::latch entered(1);
+    testing::Latch entered(1);
     bool finished = false;
-    install([&](TraceStream&, char const*) {
+    install([&](TraceStream&, const char*) {
         entered.count_down();
         while (TraceBaseOutputHandler::getOutputHandler()) {  // until the reset has begun
             std::this_thread::yield();
         }
         finished = true;
     });
-    std::jthread const tracer([] { DIAGNOSE_TRACE(TRACE_TEST, Info) << "slow"; });
+    const std::jthread tracer([] { DIAGNOSE_TRACE(TRACE_TEST, Info) << "slow"; });
     entered.wait();
     TraceBaseOutputHandler::resetOutputHandler();
     EXPECT_TRUE(finished);
@@ -249,14 +248,15 @@ TEST_F(Diagnose, AConcurrentResetWaitsForTheRunningOutput) {
 
 TEST_F(Diagnose, ConcurrentStatementsNeverMeetAHandlerThatIsGone) {
     TraceBaseOutputHandler::resetOutputHandler();
-    auto const trace = [](std::stop_token const& stop) {
+    const auto trace = [](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             DIAGNOSE_TRACE(TRACE_TEST, Info) << "line";
         }
     };
-    std::jthread const tracers[] = {std::jthread(trace), std::jthread(trace)};
+    std::jthread tracers[8];  // fewer are seldom counted just while a reset finds no handler
+    std::generate(std::begin(tracers), std::end(tracers), [&] { return std::jthread(trace); });
     for (int round = 0; round < 2000; ++round) {
-        install([expected = std::string("line\n")](TraceStream&, char const* text) { ASSERT_EQ(text, expected); });
+        install([expected = std::string("line\n")](TraceStream&, const char* text) { ASSERT_EQ(text, expected); });
         TraceBaseOutputHandler::resetOutputHandler();
         TraceBaseOutputHandler::resetOutputHandler();
     }

@@ -45,8 +45,8 @@ struct ContextTLSresetter {
 class ContextSlot {
 public:
     ContextSlot() noexcept = default;
-    ContextSlot(ContextSlot const&) = delete;
-    ContextSlot& operator=(ContextSlot const&) = delete;
+    ContextSlot(const ContextSlot&) = delete;
+    ContextSlot& operator=(const ContextSlot&) = delete;
     ~ContextSlot() { clear(); }
 
     ContextObject* get() const noexcept { return m_object; }
@@ -85,8 +85,8 @@ public:
     static constexpr std::size_t ATTACHMENT_COUNT = 5;
     using PointerHolder = ContainerClient::SafePointerHolder<ContextObject>;
 
-    Context(Context const&) = delete;
-    Context& operator=(Context const&) = delete;
+    Context(const Context&) = delete;
+    Context& operator=(const Context&) = delete;
     virtual ~Context();
 
     /// The calling thread's context, made on demand.
@@ -113,7 +113,7 @@ public:
     static void recycleSystemContext(Context*& context);
 
     bool isCurrentExecutionContext() const noexcept {
-        Context const* const current = impl::TLSInstance;
+        const Context* const current = impl::TLSInstance;
         return current == this ||
                (current != nullptr && current != impl::invalidContext() && current->m_primary == this);
     }
@@ -122,14 +122,14 @@ public:
     virtual std::uint64_t getContextID() const = 0;
 
     /// Any thread may read the state.
-    ContextState const& getState() const noexcept { return *m_state.load(std::memory_order_acquire); }
-    void setState(ContextState const& state) noexcept { m_state.store(&state, std::memory_order_release); }
+    const ContextState& getState() const noexcept { return *m_state.load(std::memory_order_acquire); }
+    void setState(const ContextState& state) noexcept { m_state.store(&state, std::memory_order_release); }
 
     /// May be null.
-    char const* getExecutionContextName() const noexcept { return m_name; }
+    const char* getExecutionContextName() const noexcept { return m_name; }
 
     /// Keeps the pointer: the text must outlive its use.
-    virtual void setExecutionContextName(char const* name) { m_name = name; }
+    virtual void setExecutionContextName(const char* name) { m_name = name; }
 
     /// Makes this context, which must be `Starting`, that of the calling thread, in place of its system context.
     void initializeExecutionContext();
@@ -137,7 +137,7 @@ public:
     void contextTerminates() noexcept {}
 
     virtual void destroySystemContext() {}
-    virtual void resetSystemContext(char const* name, ContextType type);
+    virtual void resetSystemContext(const char* name, ContextType type);
 
     /// Sleeps until somebody resumes this context; a resumption that came earlier counts. The sleeper then sees all
     /// that its waker wrote. The time-out is in microseconds (0: no limit), and true means timed out.
@@ -156,11 +156,11 @@ public:
     PointerHolder& pointerHolder(std::size_t index) { return m_pointerHolders.at(index); }
 
 protected:
-    explicit Context(ContextType type, char const* name = nullptr) noexcept : m_type(type), m_name(name) {}
+    explicit Context(ContextType type, const char* name = nullptr) noexcept : m_type(type), m_name(name) {}
 
     /// Moves on to `next` if the state is `expected`.
-    bool changeState(ContextState const& expected, ContextState const& next) noexcept {
-        ContextState const* found = &expected;
+    bool changeState(const ContextState& expected, const ContextState& next) noexcept {
+        const ContextState* found = &expected;
         return m_state.compare_exchange_strong(found, &next);
     }
 
@@ -169,18 +169,18 @@ private:
     ContextType m_type;
     Context* m_primary = this;  ///< the context that waits and owns locks in this one's name
     Context* m_group = this;    ///< the same in contexts that belong together
-    std::atomic<ContextState const*> m_state{&ContextState::Initialized};
+    std::atomic<const ContextState*> m_state{&ContextState::Initialized};
     std::array<impl::ContextSlot, ATTACHMENT_COUNT> m_objectSlots;
     std::array<PointerHolder, ATTACHMENT_COUNT> m_pointerHolders;
-    char const* m_name;
+    const char* m_name;
 };
 
 /// Puts the calling thread's context into a state for the length of a block. An inactive scope does nothing.
 class [[nodiscard]] ContextStateScope {
 public:
-    ContextStateScope(Context& context, ContextState const& state, bool active = true);
-    ContextStateScope(ContextStateScope const&) = delete;
-    ContextStateScope& operator=(ContextStateScope const&) = delete;
+    ContextStateScope(Context& context, const ContextState& state, bool active = true);
+    ContextStateScope(const ContextStateScope&) = delete;
+    ContextStateScope& operator=(const ContextStateScope&) = delete;
     ~ContextStateScope() {
         if (m_active) {
             m_context->setState(*m_savedState);
@@ -189,7 +189,7 @@ public:
 
 private:
     Context* m_context;
-    ContextState const* m_savedState;
+    const ContextState* m_savedState;
     bool m_active;
 };
 

@@ -24,7 +24,7 @@ public:
     static constexpr CreationFlags ProcessScope = 4;    ///< ask to compete with this process's threads only
 
     /// Copies up to 31 characters of the name.
-    explicit Thread(char const* name) noexcept;
+    explicit Thread(const char* name) noexcept;
     ~Thread() override;
 
     /// False when no thread was created; the reason goes to the basis trace. After true, a detached object may be gone.
@@ -53,7 +53,7 @@ public:
     static int doMilliSleep(std::uint64_t milliseconds) noexcept { return milliSleep(milliseconds); }
 
     /// Copies up to 31 characters of the name. Not while another thread uses `getExecutionContextName`.
-    void setExecutionContextName(char const* name) override;
+    void setExecutionContextName(const char* name) override;
 
     /// Shows the name (its first 15 characters) to debuggers and process lists. Works on the thread itself only.
     void setThreadName() noexcept;

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <chrono>
 #include <csignal>
-#include <fstream>
 #include <functional>
 #include <latch>
 #include <mutex>
@@ -20,7 +19,9 @@
 #include "BasisClient/ErrorCodes.hpp"
 #include "BasisClient/Execution/RunOnce.hpp"
 #include "testing/process_end.hpp"
+#include "testing/process_resources.hpp"
 #include "testing/recorded_topics.hpp"
+#include "testing/skip.hpp"
 #include "testing/threads.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -36,7 +37,7 @@ class TestThread : public Thread {
 public:
     using Body = std::function<bool(void*& exitValue)>;
 
-    TestThread(char const* name, Body body) : Thread(name), m_body(std::move(body)) {}
+    TestThread(const char* name, Body body) : Thread(name), m_body(std::move(body)) {}
     explicit TestThread(std::function<void()> action = [] {})
         : TestThread("test", [action](void*&) { return action(), true; }) {}
 
@@ -104,10 +105,8 @@ struct Attachment : ContextObject {
     std::function<void()> atEnd;
 };
 
-std::string nameInProcessList(Thread const& thread) {
-    std::string name;
-    std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread.getContextID()) + "/comm"), name);
-    return name;
+std::string nameInProcessList(const Thread& thread) {
+    return testing::nameOfThread(thread.getContextID());
 }
 
 void blockForever() {
@@ -143,7 +142,7 @@ TEST(ThreadDeathTest, MisuseAndEscapingExceptionsEndTheProcess) {
         {"the state of another context", "context.isCurrentExecutionContext()",
          [] {
              TestThread thread;
-             ContextStateScope const scope(thread, ContextState::NetworkRead);
+             const ContextStateScope scope(thread, ContextState::NetworkRead);
          }},
         {"a context used in its destruction", "accessing a destroyed Execution::Context",
          [] {
@@ -167,9 +166,9 @@ TEST(ThreadDeathTest, MisuseAndEscapingExceptionsEndTheProcess) {
 }
 
 TEST(Thread, IsItsOwnContextUnderItsName) {
-    std::string const name = "0123456789abcdefghijklmnopqrstuvwxyz";
+    const std::string name = "0123456789abcdefghijklmnopqrstuvwxyz";
     TestThread thread(name.c_str(), [&](void*&) {
-        EXPECT_EQ(nameInProcessList(thread), name.substr(0, 15));
+        EXPECT_EQ(nameInProcessList(thread), name.substr(0, testing::onWindows ? 31 : 15));
         EXPECT_EQ(Thread::selfPtr(), &thread);
         EXPECT_EQ(Thread::selfFast(), &thread);
         EXPECT_EQ(thread.getContextID(), Thread::getCurrentThreadID());
@@ -192,9 +191,11 @@ TEST(Thread, JoinDeliversTheExitValueAndDestroysOnce) {
         {[&](void*& exitValue) { return exitValue = &stored, true; }, nullptr},
         {[&](void*& exitValue) { return exitValue = &stored, false; }, &stored},
         {[&](void*&) { return false; }, reinterpret_cast<void*>(-1)},
+#ifndef _WIN32
         {[&](void*&) -> bool { ::pthread_exit(&stored); }, &stored},
+#endif
     };
-    for (auto const& [body, expected] : cases) {
+    for (const auto& [body, expected] : cases) {
         TestThread thread("test", body);
         EXPECT_EQ(thread.runToTheEnd(), expected);
         EXPECT_EQ(thread.destroyed, 1);
@@ -207,7 +208,7 @@ TEST(Thread, JoinDeliversTheExitValueAndDestroysOnce) {
 }
 
 TEST(Thread, StartedSuspendedRunsOnlyWhenResumedAndStillStarting) {
-    for (bool const stillStarting : {true, false}) {
+    for (const bool stillStarting : {true, false}) {
         bool resumed = false;
         bool ran = false;
         TestThread thread([&] {
@@ -228,6 +229,7 @@ TEST(Thread, StartedSuspendedRunsOnlyWhenResumedAndStillStarting) {
     }
 }
 
+#ifndef _WIN32
 TEST(Thread, SaysInTheTraceWhyItDidNotStart) {
     testing::RecordedTopics trace{&DiagnoseClient::TRACE_BASIS};
 
@@ -256,9 +258,25 @@ TEST(Thread, SaysInTheTraceWhyItDidNotStart) {
                                     "Thread 'test' already running\n"
                                     "Thread: test thread creation error: "));
 }
+#endif
+
+#ifndef _WIN32
+TEST(Thread, LeavesTheApplicationsSignalsToTheApplicationsThreads) {
+    const auto isBlocked = [](int signal) {
+        sigset_t mask;
+        ::pthread_sigmask(SIG_BLOCK, nullptr, &mask);
+        return ::sigismember(&mask, signal) == 1;
+    };
+    TestThread([&] {
+        EXPECT_TRUE(isBlocked(SIGTERM) && isBlocked(SIGCHLD) && isBlocked(SIGRTMIN));
+        EXPECT_FALSE(isBlocked(SIGSEGV) || isBlocked(SIGPROF));
+    }).runToTheEnd();
+    EXPECT_FALSE(isBlocked(SIGTERM));
+}
+#endif
 
 TEST(Thread, ForgottenIsDestroyedAtItsEndOrAtOnce) {
-    std::latch mayEnd(1);
+    testing::Latch mayEnd(1);
     TestThread running([&] { mayEnd.wait(); });
     running.start();
     running.forget();
@@ -285,7 +303,7 @@ TEST(Thread, ConcurrentStartsJoinsAndDetachmentsFreeEachObjectOnce) {
     });
     onThreads(STARTERS, [&](int) {
         for (int round = 0; round < ROUNDS; ++round) {
-            auto* const thread = new SelfFreeingThread(living, [&, exits = round % 5 == 0] {
+            auto* const thread = new SelfFreeingThread(living, [&, exits = round % 5 == 0 && !testing::onWindows] {
                 atEnd.arm();
                 if (exits) {
                     ::pthread_exit(nullptr);
@@ -316,8 +334,8 @@ TEST(Context, AForeignThreadBorrowsOneWhenItFirstNeedsIt) {
         Context& context = Context::self();
         EXPECT_STREQ(context.getExecutionContextName(), "<SYSTEM>");
         {
-            ContextStateScope const reading(context, ContextState::NetworkRead);
-            ContextStateScope const inactive(context, ContextState::NetworkWrite, false);
+            const ContextStateScope reading(context, ContextState::NetworkRead);
+            const ContextStateScope inactive(context, ContextState::NetworkWrite, false);
             EXPECT_STREQ(context.getState().getName(), "Network Read");
         }
         EXPECT_STREQ(context.getState().getName(), "Running");
@@ -335,7 +353,7 @@ TEST(Context, ConcurrentThreadsNeverShareOneAndEndedOnesPassTheirsOn) {
     std::mutex mutex;
     std::set<Context*> inUse;
     std::set<Context*> everUsed;
-    auto const use = [&](auto meanwhile) {
+    const auto use = [&](auto meanwhile) {
         Context* const context = &Context::self();
         std::unique_lock scope(mutex);
         EXPECT_TRUE(inUse.insert(context).second);
@@ -348,9 +366,12 @@ TEST(Context, ConcurrentThreadsNeverShareOneAndEndedOnesPassTheirsOn) {
     };
     AtThreadEnd atEnd([&] { use(yield); });
     for (int round = 0; round < 10; ++round) {
-        std::latch allHaveOne(THREADS);
+        testing::Latch allHaveOne(THREADS);
         onThreads(THREADS, [&](int) {
-            atEnd.arm();
+            // Windows calls our handler only once, so a context that a later handler takes is not passed on.
+            if (round == 0 || !testing::onWindows) {
+                atEnd.arm();
+            }
             use([&] { allHaveOne.arrive_and_wait(); });
         });
     }
@@ -360,15 +381,15 @@ TEST(Context, ConcurrentThreadsNeverShareOneAndEndedOnesPassTheirsOn) {
 TEST(Context, ItsEndWaitsForTheUsersOfItsAttachmentsAndThenDestroysThemLastFirst) {
     std::string events;
     ContextObject shared;
-    std::latch inUse(1);
+    testing::Latch inUse(1);
     std::optional<TestThread> context(std::in_place);
     context->objectSlot(0).emplace<Attachment>([&] { events += " first"; });
     context->objectSlot(4).emplace<Attachment>([&] { events += " last"; });
     Context::PointerHolder& holder = context->pointerHolder(2);
     holder.exchange(&shared);
 
-    std::jthread const user([&] {
-        auto const reference = holder.get();
+    const std::jthread user([&] {
+        const auto reference = holder.get();
         inUse.count_down();
         yieldUntil([&] { return !holder.get(); });
         events += "used";
@@ -417,24 +438,26 @@ TEST(RunOnce, AnUncheckedInitialiserThatThrowsIsTriedAgain) {
     EXPECT_TRUE(done);
 }
 
+#ifndef _WIN32
 TEST(Sleep, LastsItsWholeTimeUnderSignals) {
     struct sigaction interrupting {};
     struct sigaction previous {};
     interrupting.sa_handler = [](int) {};
     ::sigaction(SIGUSR1, &interrupting, &previous);
     {
-        std::jthread const interrupter([sleeper = ::pthread_self()](std::stop_token stop) {
+        const std::jthread interrupter([sleeper = ::pthread_self()](std::stop_token stop) {
             while (!stop.stop_requested()) {
                 ::pthread_kill(sleeper, SIGUSR1);
                 milliSleep(2);
             }
         });
-        auto const start = std::chrono::steady_clock::now();
+        const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(milliSleep(30), 0);
         EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(30));
     }
     ::sigaction(SIGUSR1, &previous, nullptr);
 }
+#endif
 
 }  // namespace
 }  // namespace ExecutionClient

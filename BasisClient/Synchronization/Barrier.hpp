@@ -25,7 +25,7 @@ public:
 
     /// True between the arrival of one side and that of the other.
     bool isInUse() const noexcept {
-        std::uintptr_t const word = m_word.load();
+        const std::uintptr_t word = m_word.load();
         return word != IDLE && word != DONE;
     }
 
@@ -35,7 +35,7 @@ public:
     }
 
     /// Raises the assertion error for a misuse of a barrier whose word was `word`. `message` may be null.
-    [[noreturn]] static void reportError(char const* message, ExecutionClient::Context* word);
+    [[noreturn]] static void reportError(const char* message, ExecutionClient::Context* word);
 
 private:
     static constexpr std::uintptr_t IDLE = 0;

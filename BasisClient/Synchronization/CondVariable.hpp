@@ -15,9 +15,9 @@ public:
     using StatsSpec = impl::StatsSpec;
 
     explicit CondVariable(StatsSpec = {}) noexcept {}
-    CondVariable(char const* /*name*/, zemtc::quenda_component) {}
-    CondVariable(CondVariable const&) = delete;
-    CondVariable& operator=(CondVariable const&) = delete;
+    CondVariable(const char* /*name*/, zemtc::quenda_component) {}
+    CondVariable(const CondVariable&) = delete;
+    CondVariable& operator=(const CondVariable&) = delete;
     ~CondVariable();
 
     void wait(Mutex& mutex, ExecutionClient::Context& context) noexcept { timedWait(mutex, 0, context); }

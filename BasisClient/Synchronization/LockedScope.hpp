@@ -36,8 +36,8 @@ public:
         m_held = acquire(context);
     }
 
-    LockedScope(LockedScope const&) = delete;
-    LockedScope& operator=(LockedScope const&) = delete;
+    LockedScope(const LockedScope&) = delete;
+    LockedScope& operator=(const LockedScope&) = delete;
 
     ~LockedScope() {
         if constexpr (CheckExceptions) {

@@ -78,7 +78,7 @@ constexpr auto lockExclusive = [](auto& lock) { lock.lockExclusive(); };
 constexpr auto unlockExclusive = [](auto& lock) { lock.unlockExclusive(); };
 
 TEST(LockDeathTest, MisuseOfAMutexEndsTheProcess) {
-    std::string const lockedByOther = "Error in SystemMutex locked by other thread/task 0x";
+    const std::string lockedByOther = "Error in SystemMutex locked by other thread/task 0x";
     testing::expectProcessEnds({
         {"unlock by a stranger", lockedByOther, with<SystemMutex>(lock, unlockElsewhere)},
         {"unlock after detaching", lockedByOther + "ffffffffffffffff 1", with<SystemMutex>(lock, detach, unlock)},
@@ -98,7 +98,7 @@ TEST(LockDeathTest, MisuseOfAMutexEndsTheProcess) {
          with<Mutex>(lock, detach)},
         {"context: timed lock", "Reached unreachable code", with<Mutex>([](Mutex& mutex) { mutex.timedWaitLock(1); })},
         {"an exception leaves a checking scope", "ABORT[", with<SystemMutex>([](SystemMutex& mutex) {
-             LockedScope<SystemMutex, true> const scope(mutex);
+             const LockedScope<SystemMutex, true> scope(mutex);
              throw std::runtime_error("unexpected");
          })},
     });
@@ -106,7 +106,7 @@ TEST(LockDeathTest, MisuseOfAMutexEndsTheProcess) {
 
 TEST(LockDeathTest, MisuseOfAReadWriteLockEndsTheProcess) {
     using Lock = ReadWriteLock;
-    std::string const unexpected = "Error in SystemReadWriteLock locked unexpected 0x0000000000000000 ";
+    const std::string unexpected = "Error in SystemReadWriteLock locked unexpected 0x0000000000000000 ";
     testing::expectProcessEnds({
         {"system: unlock when free", unexpected + "0", with<SystemReadWriteLock>(unlockShared)},
         {"system: unlock in the wrong mode", unexpected + "1", with<SystemReadWriteLock>(lockShared, unlockExclusive)},
@@ -174,8 +174,8 @@ TYPED_TEST(RecursiveMutex, ExcludesConcurrentOwnersAlsoAcrossHandOvers) {
             if (round % 3 != 0 || !mutex.tryLock()) {
                 mutex.lock();
             }
-            long const seen = count;
-            auto const finish = [&] {
+            const long seen = count;
+            const auto finish = [&] {
                 count = seen + 1;
                 mutex.unlock();
             };
@@ -197,7 +197,7 @@ TYPED_TEST(RecursiveMutex, ExcludesConcurrentOwnersAlsoAcrossHandOvers) {
 TEST(SystemMutex, IgnoresAnUnlockWhenFree) {
     SystemMutex mutex;
     mutex.unlock();
-    LockedScope const scope(mutex);
+    const LockedScope scope(mutex);
     EXPECT_FALSE(isFreeForOthers(mutex));
 }
 
@@ -208,12 +208,12 @@ TEST(TimedSystemMutex, TimesOutOnlyForOthersAndOnlyWithALimit) {
     mutex.unlock();
     EXPECT_TRUE(onAnotherThread([&] { return timesOut([&](auto timeout) { return mutex.timedWaitLock(timeout); }); }));
 
-    auto const waitFor = [&](std::uint64_t timeout) {
+    const auto waitFor = [&](std::uint64_t timeout) {
         ASSERT_FALSE(mutex.timedWaitLock(timeout));
         mutex.unlock();
     };
-    std::jthread const withoutLimit(waitFor, 0);
-    std::jthread const withTheLargestLimit(waitFor, UINT64_MAX);
+    const std::jthread withoutLimit(waitFor, 0);
+    const std::jthread withTheLargestLimit(waitFor, UINT64_MAX);
     EXPECT_FALSE(isFreeForOthers(mutex));
     mutex.unlock();
 }
@@ -222,11 +222,11 @@ TEST(Mutex, BelongsToAContextAndNotToItsThread) {
     Mutex mutex;
     OtherContext other;
     {
-        LockedScope const scope(mutex, other);
+        const LockedScope scope(mutex, other);
         EXPECT_FALSE(mutex.isSelfOwned());
         EXPECT_FALSE(mutex.tryLock());
     }
-    LockedScope const scope(mutex);
+    const LockedScope scope(mutex);
     EXPECT_TRUE(mutex.isSelfOwned());
     EXPECT_FALSE(mutex.tryLock(other));
 }
@@ -236,7 +236,7 @@ TEST(SpinLock, ExcludesConcurrentHolders) {
     long count = 0;
     onThreads(4, [&](int) {
         for (int round = 0; round < 5000; ++round) {
-            LockedScope const scope(spinLock);
+            const LockedScope scope(spinLock);
             ++count;
         }
     });
@@ -256,14 +256,14 @@ struct NotingMutex {
 
 TEST(Scopes, UnlockExactlyWhatTheyHold) {
     using Relockable = InterfacesCommon::MutexScopedLock<NotingMutex>;
-    auto const callsOf = [](int lockResult, auto use) {
+    const auto callsOf = [](int lockResult, auto use) {
         NotingMutex mutex{lockResult, ""};
         use(mutex);
         return mutex.calls;
     };
-    auto const plain = [](NotingMutex& mutex) { LockedScope const scope(mutex); };
-    auto const releasedEarly = [](NotingMutex& mutex) { LockedScope(mutex).unlock(); };
-    auto const relocked = [](NotingMutex& mutex) {
+    const auto plain = [](NotingMutex& mutex) { const LockedScope scope(mutex); };
+    const auto releasedEarly = [](NotingMutex& mutex) { LockedScope(mutex).unlock(); };
+    const auto relocked = [](NotingMutex& mutex) {
         Relockable scope;
         scope.setAndLockMutex(&mutex);
         scope.unlock();
@@ -316,7 +316,7 @@ TEST(ReadWriteLock, EachModeAdmitsWhatItShould) {
 
 TEST(ReadWriteLock, ATimeOutLeavesNothingHeld) {
     ReadWriteLock lock;
-    auto const timeOuts = [&] {
+    const auto timeOuts = [&] {
         return onAnotherThread([&] {
             return timesOut([&](auto timeout) { return lock.timedWaitLockShared(timeout, 1); }) &&
                    timesOut([&](auto timeout) { return lock.timedWaitLockIntent(timeout); }) &&
@@ -339,17 +339,20 @@ TEST(ReadWriteLock, ATimeOutLeavesNothingHeld) {
 TEST(ReadWriteLock, APromotionHoldsBackNewReadersButNotCopiesOfAHandle) {
     ReadWriteLock lock;
     SharedHandle reader(lock);
+    std::atomic<bool> hasIntent = false;
     bool written = false;
-    std::jthread const writer([&] {
+    const std::jthread writer([&] {
         lock.lockIntent();
+        hasIntent = true;
         lock.promoteToExclusive();
         written = true;
         lock.unlockExclusive();
     });
+    yieldUntil([&] { return hasIntent.load(); });
     yieldUntil([&] { return !lock.tryLockSharedLL(nullptr, 1) || (lock.unlockShared(), false); });
 
-    std::jthread const lateReader([&] {
-        LockedScope<SharedLock> const scope(lock);
+    const std::jthread lateReader([&] {
+        const LockedScope<SharedLock> scope(lock);
         EXPECT_TRUE(written);
     });
     EXPECT_TRUE(timesOut([&](auto timeout) { return lock.timedWaitLockShared(timeout, 1); }));
@@ -360,7 +363,7 @@ TEST(ReadWriteLock, APromotionHoldsBackNewReadersButNotCopiesOfAHandle) {
 
 TEST(ReadWriteLock, HandsOverAnIntentOrExclusiveHold) {
     ReadWriteLock lock;
-    for (bool const exclusive : {false, true}) {
+    for (const bool exclusive : {false, true}) {
         onAnotherThread([&] {
             exclusive ? lock.lockExclusive() : lock.lockIntent();
             lock.detachFromCurrentContext();
@@ -380,7 +383,7 @@ TEST(ReadWriteLock, ConcurrentReadersNeverSeeHalfAWrite) {
     long first = 0;
     long second = 0;
     std::atomic<long> writes = 0;
-    auto const write = [&] {
+    const auto write = [&] {
         ++first;
         ++writes;
         ++second;
@@ -397,7 +400,7 @@ TEST(ReadWriteLock, ConcurrentReadersNeverSeeHalfAWrite) {
                 });
             } else if (round % 6 == 0) {
                 lock.lockIntent();
-                long const seen = first;
+                const long seen = first;
                 lock.promoteToExclusive();
                 write();
                 lock.demoteToShared();
@@ -414,7 +417,7 @@ TEST(ReadWriteLock, ConcurrentReadersNeverSeeHalfAWrite) {
                     lock.unlockShared();
                 }
             } else {
-                SharedHandle const copy = SharedHandle(lock).copy();
+                const SharedHandle copy = SharedHandle(lock).copy();
                 EXPECT_EQ(first, second);
             }
         }

@@ -18,9 +18,9 @@ public:
     using StatsSpec = impl::StatsSpec;
 
     explicit Mutex(StatsSpec = {}) noexcept {}
-    Mutex(char const* /*name*/, zemtc::quenda_component) noexcept {}
-    Mutex(Mutex const&) = delete;
-    Mutex& operator=(Mutex const&) = delete;
+    Mutex(const char* /*name*/, zemtc::quenda_component) noexcept {}
+    Mutex(const Mutex&) = delete;
+    Mutex& operator=(const Mutex&) = delete;
     ~Mutex();
 
     /// Always returns 0.
@@ -71,7 +71,7 @@ private:
     }
 
     void setOwnerPtr(impl::Owner next, impl::Owner expected, ExecutionClient::Context& context) noexcept {
-        impl::Owner const found = owner();
+        const impl::Owner found = owner();
         m_pOwner.store(next, std::memory_order_relaxed);
         if (found != expected) [[unlikely]] {
             failOwner(found, expected, context);
@@ -102,7 +102,7 @@ private:
     void resumeAfterWait(ExecutionClient::Context& context, std::int32_t lockCount) noexcept;
     [[noreturn]] void failOwner(impl::Owner found, impl::Owner expected, ExecutionClient::Context& context) noexcept;
     [[noreturn]] void failUnlock(ExecutionClient::Context& context) noexcept;
-    [[noreturn]] void failState(char const* message, char const* condition) noexcept;
+    [[noreturn]] void failState(const char* message, const char* condition) noexcept;
 
     // What every lock writes comes first, to share a cache line.
 

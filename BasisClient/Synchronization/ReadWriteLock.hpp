@@ -75,9 +75,9 @@ public:
     using StatsSpec = impl::StatsSpec;
 
     explicit ReadWriteLock(StatsSpec = {}) noexcept {}
-    ReadWriteLock(char const* /*name*/, zemtc::quenda_component) {}
-    ReadWriteLock(ReadWriteLock const&) = delete;
-    ReadWriteLock& operator=(ReadWriteLock const&) = delete;
+    ReadWriteLock(const char* /*name*/, zemtc::quenda_component) {}
+    ReadWriteLock(const ReadWriteLock&) = delete;
+    ReadWriteLock& operator=(const ReadWriteLock&) = delete;
     ~ReadWriteLock();
 
     void lockShared(Context& context, std::uint64_t lockCount) noexcept;
@@ -184,8 +184,8 @@ public:
     explicit RelockableRWScope(SharedLock& view) noexcept;
     explicit RelockableRWScope(IntentLock& view) noexcept;
     explicit RelockableRWScope(ExclusiveLock& view) noexcept;
-    RelockableRWScope(RelockableRWScope const&) = delete;
-    RelockableRWScope& operator=(RelockableRWScope const&) = delete;
+    RelockableRWScope(const RelockableRWScope&) = delete;
+    RelockableRWScope& operator=(const RelockableRWScope&) = delete;
     ~RelockableRWScope() { unlock(); }
 
     /// Releases the hold, if there is one.

@@ -17,7 +17,7 @@ public:
     using StatsSpec = impl::StatsSpec;
 
     explicit Semaphore(StatsSpec = {}, std::uint64_t initialCount = 0) noexcept : m_units(initialCount) {}
-    Semaphore(char const* /*name*/, zemtc::quenda_component, std::uint64_t initialCount = 0) noexcept
+    Semaphore(const char* /*name*/, zemtc::quenda_component, std::uint64_t initialCount = 0) noexcept
         : m_units(initialCount) {}
 
     /// `count` must not be 0.
@@ -43,7 +43,7 @@ public:
     using StatsSpec = impl::StatsSpec;
 
     explicit BinarySemaphore(StatsSpec = {}, bool isOpen = false) noexcept : m_isOpen(false, isOpen) {}
-    BinarySemaphore(char const* /*name*/, zemtc::quenda_component, bool isOpen = false) : m_isOpen(false, isOpen) {}
+    BinarySemaphore(const char* /*name*/, zemtc::quenda_component, bool isOpen = false) : m_isOpen(false, isOpen) {}
 
     void open() noexcept { m_isOpen.set(); }
     void close() noexcept { m_isOpen.reset(); }

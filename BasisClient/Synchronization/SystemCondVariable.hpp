@@ -12,8 +12,8 @@ class SystemCondVariable {
 public:
     /// Throws ERR_SYS_CONDVAR_INIT when the system refuses.
     SystemCondVariable();
-    SystemCondVariable(SystemCondVariable const&) = delete;
-    SystemCondVariable& operator=(SystemCondVariable const&) = delete;
+    SystemCondVariable(const SystemCondVariable&) = delete;
+    SystemCondVariable& operator=(const SystemCondVariable&) = delete;
     ~SystemCondVariable();
 
     void wait(SystemMutex& mutex) noexcept;

@@ -39,7 +39,7 @@ private:
     bool pass(std::uint64_t timeout, bool leaveSet) noexcept;
 
     std::atomic<bool> m_isSet;  ///< written under `m_mutex`
-    bool const m_manualReset;
+    const bool m_manualReset;
     mutable SystemMutex m_mutex;
     SystemCondVariable m_changed;
 };

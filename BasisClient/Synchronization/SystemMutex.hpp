@@ -18,8 +18,8 @@ namespace impl {
 /// won't do: it refuses to be unlocked by the thread that it was handed to.)
 class ThreadOwnedMutex {
 public:
-    ThreadOwnedMutex(ThreadOwnedMutex const&) = delete;
-    ThreadOwnedMutex& operator=(ThreadOwnedMutex const&) = delete;
+    ThreadOwnedMutex(const ThreadOwnedMutex&) = delete;
+    ThreadOwnedMutex& operator=(const ThreadOwnedMutex&) = delete;
 
     /// Gives up ownership of a mutex that the caller has locked exactly once. It stays locked.
     void detachFromCurrentContext() noexcept;
@@ -52,12 +52,12 @@ protected:
 
     /// Takes back one lock of the owner. Touches nothing after the last one: the next owner may destroy the mutex.
     void unlockOnce() noexcept {
-        if (std::int32_t const count = lockCount(); count > 1) {
+        if (const std::int32_t count = lockCount(); count > 1) {
             setLockCount(count - 1);
             return;
         }
         setHold(NO_OWNER, 0);
-        if (int const rc = unlockNative(m_native); rc != 0) [[unlikely]] {
+        if (const int rc = unlockNative(m_native); rc != 0) [[unlikely]] {
             failUnlock(rc);
         }
     }
@@ -82,11 +82,11 @@ public:
 
     /// Returns 0 when the caller owns the mutex; else the system's error number, and the caller must not unlock.
     int lock() noexcept {
-        impl::Owner const self = impl::currentThread();
+        const impl::Owner self = impl::currentThread();
         if (lockAgain(self)) {
             return 0;
         }
-        int const rc = impl::lockNative(m_native);
+        const int rc = impl::lockNative(m_native);
         if (rc == 0) [[likely]] {
             becomeOwner(self);
         }
@@ -95,7 +95,7 @@ public:
 
     /// True when the caller owns the mutex afterwards, newly or once more.
     bool tryLock() noexcept {
-        impl::Owner const self = impl::currentThread();
+        const impl::Owner self = impl::currentThread();
         return lockAgain(self) || tryAcquire(self);
     }
 

@@ -9,14 +9,15 @@
 
 namespace SynchronizationClient {
 
-/// A read-write lock whose exclusive hold belongs to a thread. Readers are preferred, so a reader may lock again while
-/// a writer waits. Time-outs are microseconds (0: no limit); a timed operation returns true when it timed out, a try
-/// operation when it got the lock. Misuse ends the process.
+/// A read-write lock whose exclusive hold belongs to a thread. On Windows a new reader queues behind a waiting writer,
+/// so a reader must not lock again: it copies its `SystemUncheckedSharedHandle`. Time-outs are microseconds (0: no
+/// limit); a timed operation returns true when it timed out, a try operation when it got the lock. Misuse ends the
+/// process.
 class SystemReadWriteLock {
 public:
     SystemReadWriteLock() noexcept;
-    SystemReadWriteLock(SystemReadWriteLock const&) = delete;
-    SystemReadWriteLock& operator=(SystemReadWriteLock const&) = delete;
+    SystemReadWriteLock(const SystemReadWriteLock&) = delete;
+    SystemReadWriteLock& operator=(const SystemReadWriteLock&) = delete;
     ~SystemReadWriteLock();
 
     void lockExclusive() noexcept;
@@ -36,6 +37,9 @@ public:
     void attachToCurrentContext() noexcept;
 
 private:
+    friend class ReadWriteLock;
+    friend class SystemUncheckedSharedHandle;
+
     enum class Mode : std::uint8_t { Shared, Exclusive };
     static constexpr std::int64_t EXCLUSIVE = -1;
 
@@ -43,15 +47,18 @@ private:
     bool tryAcquire(Mode mode) noexcept;
     bool timedAcquire(Mode mode, std::uint64_t timeout) noexcept;
     bool recordHold(Mode mode) noexcept;
-    [[noreturn]] void failUnexpected(char const* condition, std::int64_t counter) const noexcept;
+    bool tryLockSharedAgain() noexcept;
+    [[noreturn]] void failUnexpected(const char* condition, std::int64_t counter) const noexcept;
 
     std::atomic<impl::Owner> m_pOwner{impl::NO_OWNER};  ///< of the exclusive hold
     std::atomic<std::int64_t> m_Counter{0};             ///< the number of shared holds, or `EXCLUSIVE`
     impl::NativeReadWriteLock m_native{};
 
+#ifndef _WIN32
     /// Closed while the hold is detached. Only the thread that took the native lock for writing can release it, so a
     /// detached hold lets go of that and keeps other lockers out with this gate.
     SystemTimedSemaphore m_attachGate{1};
+#endif
 };
 
 /// Owns one shared hold on a `SystemReadWriteLock`, or nothing.

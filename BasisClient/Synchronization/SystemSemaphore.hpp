@@ -13,8 +13,8 @@ namespace impl {
 /// What both semaphores can do.
 class SemaphoreBase {
 public:
-    SemaphoreBase(SemaphoreBase const&) = delete;
-    SemaphoreBase& operator=(SemaphoreBase const&) = delete;
+    SemaphoreBase(const SemaphoreBase&) = delete;
+    SemaphoreBase& operator=(const SemaphoreBase&) = delete;
 
     void wait() noexcept;
 

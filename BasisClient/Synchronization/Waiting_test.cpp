@@ -39,10 +39,10 @@ auto onABarrier(Operations... operations) {
 }
 
 TEST(WaitingDeathTest, MisuseEndsTheProcess) {
-    auto const signal = [](Barrier& barrier) { barrier.signal(); };
-    auto const wait = [](Barrier& barrier) { barrier.wait(); };
-    auto const reset = [](Barrier& barrier) { barrier.resetForReuse(); };
-    auto const waitElsewhere = [](Barrier& barrier) {
+    const auto signal = [](Barrier& barrier) { barrier.signal(); };
+    const auto wait = [](Barrier& barrier) { barrier.wait(); };
+    const auto reset = [](Barrier& barrier) { barrier.resetForReuse(); };
+    const auto waitElsewhere = [](Barrier& barrier) {
         std::thread([&] { barrier.wait(); }).detach();
         yieldUntil([&] { return barrier.isInUse(); });
     };
@@ -71,8 +71,10 @@ TEST(WaitingDeathTest, MisuseEndsTheProcess) {
              mutex.lock();
          }},
         {"signal no units", "count > 0", [] { Semaphore().signal(0); }},
-        {"more units than the system counts", "Error in SystemSemaphore init: rc=22: Invalid argument",
-         [] { SystemSemaphore const semaphore(std::uint64_t{1} << 32); }},
+        {"more units than the system counts",
+         "Error in SystemSemaphore init: rc=" +
+             std::string(testing::onWindows ? "87: Invalid parameter" : "22: Invalid argument"),
+         [] { const SystemSemaphore semaphore(std::uint64_t{1} << 32); }},
         {"barrier signalled twice",
          "Invalid use of barrier: signaled twice, context 0x0000000000000001 (<signal_before_wait>)",
          onABarrier(signal, signal)},
@@ -100,8 +102,8 @@ TEST(Deadline, CarriesIntoTheSecondsAndTakesAnyTimeOut) {
         {999'998'999, 1, {100, 999'999'999}},
         {999'999'999, UINT64_MAX, {18'446'744'073'810, 551'614'999}},
     };
-    for (auto const& [nanoseconds, timeout, expected] : cases) {
-        timespec const deadline = impl::addMicroseconds({100, nanoseconds}, timeout);
+    for (const auto& [nanoseconds, timeout, expected] : cases) {
+        const timespec deadline = impl::addMicroseconds({100, nanoseconds}, timeout);
         EXPECT_EQ(deadline.tv_sec, expected.tv_sec) << timeout;
         EXPECT_EQ(deadline.tv_nsec, expected.tv_nsec) << timeout;
     }
@@ -123,10 +125,10 @@ TYPED_TEST(Condition, AWaiterGivesUpTheMutexAndGetsItBackAtItsDepth) {
     changed.signal();
     EXPECT_TRUE(timesOut([&](auto timeout) { return changed.timedWait(mutex, timeout); }));
 
-    for (std::uint64_t const timeout : {std::uint64_t{0}, UINT64_MAX}) {
+    for (const std::uint64_t timeout : {std::uint64_t{0}, UINT64_MAX}) {
         bool done = false;
-        std::jthread const signaller([&] {
-            LockedScope const scope(mutex);
+        const std::jthread signaller([&] {
+            const LockedScope scope(mutex);
             done = true;
             changed.signal();
         });
@@ -144,7 +146,7 @@ TYPED_TEST(Condition, ConcurrentWaitersMissNoTurn) {
     int turn = 0;
     onThreads(THREADS, [&](int index) {
         for (int round = 0; round < 100; ++round) {
-            LockedScope const scope(this->mutex);
+            const LockedScope scope(this->mutex);
             while (turn % THREADS != index) {
                 this->changed.wait(this->mutex);
             }
@@ -160,8 +162,8 @@ TEST(CondVariable, AWaiterThatWakesWhileTheMutexIsDetachedWaitsForIt) {
     CondVariable changed;
     std::atomic<bool> locked = false;
     bool done = false;
-    std::jthread const waiter([&] {
-        LockedScope const scope(mutex);
+    const std::jthread waiter([&] {
+        const LockedScope scope(mutex);
         locked = true;
         while (!done) {
             changed.timedWait(mutex, 1);
@@ -170,12 +172,12 @@ TEST(CondVariable, AWaiterThatWakesWhileTheMutexIsDetachedWaitsForIt) {
     yieldUntil([&] { return locked.load(); });
 
     for (int round = 0; round < 10; ++round) {
-        LockedScope const scope(mutex);
+        const LockedScope scope(mutex);
         mutex.detachFromCurrentContext();
         SystemEvent(AUTO_RESET, false).timedWait(1000);  // the waiter's time runs out meanwhile
         mutex.attachToCurrentContext();
     }
-    LockedScope const scope(mutex);
+    const LockedScope scope(mutex);
     done = true;
 }
 
@@ -200,15 +202,15 @@ TEST(SystemEvent, ReleasesAllConcurrentWaitersOrOneForEachSet) {
     SystemEvent all(MANUAL_RESET, false);
     SystemEvent one(AUTO_RESET, false);
     Semaphore passed;
-    auto const wait = [&](std::uint64_t timeout) {
+    const auto wait = [&](std::uint64_t timeout) {
         EXPECT_FALSE(all.timedWait(timeout));
         passed.signal();
         EXPECT_FALSE(one.timedWait(timeout));
         passed.signal();
     };
-    std::jthread const withoutLimit(wait, 0);
-    std::jthread const withTheLargestLimit(wait, UINT64_MAX);
-    auto const nobodyPasses = [&] { return passed.timedWait(1, 5000); };
+    const std::jthread withoutLimit(wait, 0);
+    const std::jthread withTheLargestLimit(wait, UINT64_MAX);
+    const auto nobodyPasses = [&] { return passed.timedWait(1, 5000); };
 
     EXPECT_TRUE(nobodyPasses());
     all.set();
@@ -235,6 +237,7 @@ TEST(Semaphores, TakeAllUnitsOrNone) {
     EXPECT_FALSE(named.tryWait());
 }
 
+#ifndef _WIN32
 TEST(Semaphores, WaitOnAfterASignalHandlerHasRun) {
     struct sigaction interrupting {};
     struct sigaction previous {};
@@ -257,12 +260,13 @@ TEST(Semaphores, WaitOnAfterASignalHandlerHasRun) {
     EXPECT_FALSE(semaphore.tryWait());
     ::sigaction(SIGUSR1, &previous, nullptr);
 }
+#endif
 
 TEST(Semaphores, LoseNoUnitToConcurrentTimeOuts) {
     SystemTimedSemaphore semaphore(3);
     std::atomic<int> inUse = 0;
     onThreads(4, [&](int index) {
-        int const units = 1 + index % 2;
+        const int units = 1 + index % 2;
         for (int round = 0; round < 1000; ++round) {
             if (round % 2 == 0 ? semaphore.tryWait(units) : !semaphore.timedWait(20, units)) {
                 EXPECT_LE(inUse += units, 3);
@@ -284,7 +288,7 @@ TEST(BinarySemaphore, ClosesOnlyBehindThoseWhoReset) {
     EXPECT_TRUE(timesOut([&](auto timeout) { return gate.timedWait(timeout); }));
     EXPECT_TRUE(timesOut([&](auto timeout) { return gate.timedWaitReset(timeout); }));
 
-    std::jthread const opener([&] { gate.open(); });
+    const std::jthread opener([&] { gate.open(); });
     gate.waitReset();
     EXPECT_FALSE(gate.tryWait());
 }
@@ -308,17 +312,16 @@ void freeRightAfterWaiting(auto make, auto signal, auto wait) {
     constexpr int ROUNDS = 500;
     std::atomic<Signal*> offered = nullptr;
     int message = 0;
-    std::jthread const signaller([&] {
+    const std::jthread signaller([&] {
         for (int round = 1; round <= ROUNDS; ++round) {
-            offered.wait(nullptr);
+            yieldUntil([&] { return offered != nullptr; });
             message = round;
             signal(*offered.exchange(nullptr));
         }
     });
     for (int round = 1; round <= ROUNDS; ++round) {
-        std::unique_ptr<Signal> const object = make();
+        const std::unique_ptr<Signal> object = make();
         offered = object.get();
-        offered.notify_one();
         wait(*object);
         EXPECT_EQ(message, round);
     }

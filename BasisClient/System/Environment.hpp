@@ -7,18 +7,18 @@ namespace SystemClient {
 class Environment {
 public:
     /// The variable's value, which may be empty, or `defaultValue` when it is not set.
-    static char const* getenv(char const* name, char const* defaultValue = nullptr) noexcept;
+    static const char* getenv(const char* name, const char* defaultValue = nullptr) noexcept;
 
     /// Return true on success. The `text` of `putenv` ("NAME=value") becomes part of the environment.
-    static bool setenv(char const* name, char const* value, bool overwrite) noexcept;
+    static bool setenv(const char* name, const char* value, bool overwrite) noexcept;
     static bool putenv(char* text) noexcept;
 
     /// The program's path as it was started (at most 255 characters, never its arguments), or the part after its last
-    /// "/". Empty when the system does not tell. The text lives as long as the process.
-    static char const* getExecutable(bool baseName) noexcept;
+    /// "/", which is UTF-8. Empty when the system does not tell. The text lives as long as the process.
+    static const char* getExecutable(bool baseName) noexcept;
 
     /// `DIR_GLOBAL` unless that is unset or empty, else `ORVIK_DIR_GLOBAL`, else null.
-    static char const* getGlobalDir() noexcept;
+    static const char* getGlobalDir() noexcept;
 };
 
 }  // namespace SystemClient

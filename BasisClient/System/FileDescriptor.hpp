@@ -13,12 +13,12 @@ class FileDescriptor {
 public:
     explicit FileDescriptor(int fd) noexcept : m_fd(fd) {}
 
-    FileDescriptor(FileDescriptor const&) = delete;
-    FileDescriptor& operator=(FileDescriptor const&) = delete;
+    FileDescriptor(const FileDescriptor&) = delete;
+    FileDescriptor& operator=(const FileDescriptor&) = delete;
 
     ~FileDescriptor() {
         if (isOpen()) {
-            int const error = errno;
+            const int error = errno;
             UX::close(m_fd);
             errno = error;
         }

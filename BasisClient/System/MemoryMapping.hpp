@@ -21,7 +21,7 @@ public:
     static constexpr std::uint64_t TO_END_OF_FILE = ~std::uint64_t{0};
 
     /// Maps `size` bytes of an existing file from any `offset`. Throws `ERR_SYS_MEMORYMAP_OPEN_ERR`, or `bad_alloc`.
-    static zemtc::releasable_handle<MemoryMapping> open(zemtc::allocator& allocator, char const* path,
+    static zemtc::releasable_handle<MemoryMapping> open(zemtc::allocator& allocator, const char* path,
                                                         std::uint64_t size, std::uint64_t offset, int flags);
 
     ~MemoryMapping() override;

@@ -25,14 +25,14 @@ static_assert(sizeof(off_t) == 8, "file offsets have 64 bits");
 
 // Repeated after EINTR, and up to 10,000 calls in all when they fail without an error number.
 
-int access(char const* path, int mode);
-int chdir(char const* path);
-int chmod(char const* path, mode_t mode);
-int chown(char const* path, uid_t owner, gid_t group);
+int access(const char* path, int mode);
+int chdir(const char* path);
+int chmod(const char* path, mode_t mode);
+int chown(const char* path, uid_t owner, gid_t group);
 int dup2(int from, int to);
-int execv(char const* path, char* const* arguments);
-int execve(char const* path, char* const* arguments, char* const* environment);
-int execvp(char const* file, char* const* arguments);
+int execv(const char* path, char* const* arguments);
+int execve(const char* path, char* const* arguments, char* const* environment);
+int execvp(const char* file, char* const* arguments);
 int fchmod(int fd, mode_t mode);
 int fchown(int fd, uid_t owner, gid_t group);
 int fcntl(int fd, int command, void* argument);
@@ -50,35 +50,35 @@ pid_t getsid(pid_t process);
 uid_t getuid();
 int kill(pid_t process, int signal);
 off_t lseek(int fd, off_t offset, int whence);
-int lstat(char const* path, struct stat* status);
-int mkdir(char const* path, mode_t mode);
-int mkfifo(char const* path, mode_t mode);
+int lstat(const char* path, struct stat* status);
+int mkdir(const char* path, mode_t mode);
+int mkfifo(const char* path, mode_t mode);
 int mkstemp(char* pattern);
 int msgctl(int queue, int command, msqid_ds* status);
 int msgget(key_t key, int flags);
-int msgsnd(int queue, void const* message, std::size_t size, int flags);
+int msgsnd(int queue, const void* message, std::size_t size, int flags);
 int munmap(void* address, std::size_t length);
-int open(char const* path, int flags, mode_t mode);
-int openat(int directory, char const* path, int flags, mode_t mode);
+int open(const char* path, int flags, mode_t mode);
+int openat(int directory, const char* path, int flags, mode_t mode);
 int pipe(int* ends);
-int rename(char const* from, char const* to);
-int rmdir(char const* path);
+int rename(const char* from, const char* to);
+int rmdir(const char* path);
 int semget(key_t key, int count, int flags);
 int semop(int set, sembuf* operations, std::size_t count);
 int setgid(gid_t group);
 int setregid(gid_t real, gid_t effective);
 int setreuid(uid_t real, uid_t effective);
 int setuid(uid_t user);
-void* shmat(int segment, void const* address, int flags);
+void* shmat(int segment, const void* address, int flags);
 int shmctl(int segment, int command, shmid_ds* status);
-int shmdt(void const* address);
+int shmdt(const void* address);
 int shmget(key_t key, std::size_t size, int flags);
-int stat(char const* path, struct stat* status);
-int statvfs(char const* path, struct statvfs* status);
-int truncate(char const* path, off_t length);
+int stat(const char* path, struct stat* status);
+int statvfs(const char* path, struct statvfs* status);
+int truncate(const char* path, off_t length);
 mode_t umask(mode_t mask);
-int unlink(char const* path);
-int unlinkat(int directory, char const* path, int flags);
+int unlink(const char* path);
+int unlinkat(int directory, const char* path, int flags);
 pid_t waitpid(pid_t process, int* status, int options);
 
 /// The fourth argument of `semctl`, which POSIX leaves to the caller to define.
@@ -99,17 +99,17 @@ int closedir(DIR* directory);
 // Repeated after EINTR, and up to 10,000 calls in all after EAGAIN or ENOMEM.
 
 ssize_t read(int fd, void* buffer, std::size_t length);
-ssize_t write(int fd, void const* buffer, std::size_t length);
-ssize_t readv(int fd, iovec const* pieces, int count);
-ssize_t writev(int fd, iovec const* pieces, int count);
+ssize_t write(int fd, const void* buffer, std::size_t length);
+ssize_t readv(int fd, const iovec* pieces, int count);
+ssize_t writev(int fd, const iovec* pieces, int count);
 ssize_t pread(int fd, void* buffer, std::size_t length, off_t offset);
-ssize_t pwrite(int fd, void const* buffer, std::size_t length, off_t offset);
+ssize_t pwrite(int fd, const void* buffer, std::size_t length, off_t offset);
 
 /// Transfer until all is done or a transfer moves nothing (the end of the file). Return the bytes moved, or -1.
 ssize_t readFull(int fd, void* buffer, std::size_t length);
-ssize_t writeFull(int fd, void const* buffer, std::size_t length);
+ssize_t writeFull(int fd, const void* buffer, std::size_t length);
 ssize_t preadFull(int fd, void* buffer, std::size_t length, off_t offset);
-ssize_t pwriteFull(int fd, void const* buffer, std::size_t length, off_t offset);
+ssize_t pwriteFull(int fd, const void* buffer, std::size_t length, off_t offset);
 
 // Repeated after EINTR.
 
@@ -123,7 +123,7 @@ int sleep(unsigned long milliseconds);
 // Never repeated.
 
 char* getcwd(char* buffer, std::size_t size);
-DIR* opendir(char const* path);
+DIR* opendir(const char* path);
 /// The record is valid until the thread reads any directory again: the kernel layer keeps one for each thread.
 dirent* readdir(DIR* directory);
 /// Copies the next record to `record`; `*result` is `record`, or null at the end. Returns 0 or the error number.
@@ -134,11 +134,11 @@ int mprotect(void* address, std::size_t length, int protection);
 int endmntent(std::FILE* table);
 
 /// The text of an error number, either in `buffer` or in constant memory; "<unknown>" when the system has none.
-char const* strerror(int error, char* buffer, std::size_t size);
+const char* strerror(int error, char* buffer, std::size_t size);
 
 /// The `kind` of `translate_errno` that has its own texts for the errors of IPC identifiers.
 inline constexpr int ERRNO_KIND_IPC_IDENTIFIER = 1;
-char const* translate_errno(int error, int kind, char* buffer, std::size_t size);
+const char* translate_errno(int error, int kind, char* buffer, std::size_t size);
 
 /// Maps anonymous, writable pages and rounds `length` up to what was mapped. Returns null on failure.
 void* allocSystemPagesUncached(std::size_t& length, bool shared);

@@ -47,7 +47,7 @@ struct DateTime {
 };
 
 /// Writes the form "31.01.2024 12:34:56 007 Wed".
-zemtc::ostream& operator<<(zemtc::ostream& stream, DateTime const& time);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const DateTime& time);
 
 /// Microseconds since 1970-01-01 UTC.
 std::uint64_t getSystemMicroTimeUTC() noexcept;

@@ -23,22 +23,22 @@ namespace {
 constinit zemtc::impl::never_destroyed<SynchronizationClient::SystemMutex> s_crashMutex;
 
 struct Crash {
-    char const* file;
+    const char* file;
     int line;
-    zemtc::exception const& error;
+    const zemtc::exception& error;
 };
 
 /// The crash that the thread is reporting, if any.
-constinit thread_local Crash const* t_reporting = nullptr;
+constinit thread_local const Crash* t_reporting = nullptr;
 
-char const* orUnknown(char const* file) noexcept {
+const char* orUnknown(const char* file) noexcept {
     return file != nullptr ? file : "?";
 }
 
 /// The first message of `error`, cut short. Follows no chain and allocates nothing.
-std::array<char, 256> headline(zemtc::exception const& error) noexcept {
+std::array<char, 256> headline(const zemtc::exception& error) noexcept {
     std::array<char, 256> text{};
-    if (zemtc::exception_node const* const message = error.begin()) {
+    if (const zemtc::exception_node* const message = error.begin()) {
         message->expand(text.data(), text.size());
     } else {
         std::snprintf(text.data(), text.size(), "%s", error.what());
@@ -47,7 +47,7 @@ std::array<char, 256> headline(zemtc::exception const& error) noexcept {
 }
 
 /// All that is said when the report itself fails. Uses none of the machinery that may have caused that.
-[[noreturn]] void abandonReport(Crash const& first, Crash const& second) noexcept {
+[[noreturn]] void abandonReport(const Crash& first, const Crash& second) noexcept {
     char line[1024];
     std::snprintf(line, sizeof line, "Crash at %.200s:%d (%s) while reporting the crash at %.200s:%d (%s)\n",
                   orUnknown(second.file), second.line, headline(second.error).data(), orUnknown(first.file), first.line,
@@ -67,17 +67,17 @@ void attempt(Write write) noexcept {
 }
 
 /// The thread's registered exception that follows `exc`.
-zemtc::exception const* nextRegistered(zemtc::exception const* exc) {
+const zemtc::exception* nextRegistered(const zemtc::exception* exc) {
     DIAGNOSE_ASSERT(exc != exc->get_next_registered());
     return exc->get_next_registered();
 }
 
-bool isSame(zemtc::exception const* registered, zemtc::exception const& error) noexcept {
+bool isSame(const zemtc::exception* registered, const zemtc::exception& error) noexcept {
     return registered != nullptr && (registered == &error || *registered == error);
 }
 
-bool isRegistered(zemtc::exception const& error) {
-    zemtc::exception const* registered = zemtc::exception::get_first_registered();
+bool isRegistered(const zemtc::exception& error) {
+    const zemtc::exception* registered = zemtc::exception::get_first_registered();
     while (registered != nullptr && !isSame(registered, error)) {
         registered = nextRegistered(registered);
     }
@@ -86,8 +86,8 @@ bool isRegistered(zemtc::exception const& error) {
 
 }  // namespace
 
-void crashMsg(zemtc::ostream& out, char const* file, int line, char const* text, zemtc::exception const& error) {
-    zemtc::exception const* const first = zemtc::exception::get_first_registered();
+void crashMsg(zemtc::ostream& out, const char* file, int line, const char* text, const zemtc::exception& error) {
+    const zemtc::exception* const first = zemtc::exception::get_first_registered();
     if (error.is_identified_by(zemt__ERR_ZEMT_UNHANDLED_EXC())) {
         out << "Crash at unknown position" << zemtc::endl;
         if (text != nullptr) {
@@ -100,7 +100,7 @@ void crashMsg(zemtc::ostream& out, char const* file, int line, char const* text,
             out << " " << text;
         }
         out << zemtc::endl << error;
-        for (zemtc::exception const* other = first; other != nullptr; other = nextRegistered(other)) {
+        for (const zemtc::exception* other = first; other != nullptr; other = nextRegistered(other)) {
             if (!isSame(other, error)) {
                 out << "Possible root cause: " << zemtc::endl << *other;
             }
@@ -117,9 +117,9 @@ void crashMsg(zemtc::ostream& out, char const* file, int line, char const* text,
     }
 }
 
-void crashImpl(char const* file, int line, char const* text, zemtc::exception const& error) noexcept {
-    Crash const crash{file, line, error};
-    if (Crash const* const first = std::exchange(t_reporting, &crash)) {
+void crashImpl(const char* file, int line, const char* text, const zemtc::exception& error) noexcept {
+    const Crash crash{file, line, error};
+    if (const Crash* const first = std::exchange(t_reporting, &crash)) {
         abandonReport(*first, crash);
     }
 
@@ -134,7 +134,7 @@ void crashImpl(char const* file, int line, char const* text, zemtc::exception co
         trace.flush();
     });
     {
-        SynchronizationClient::LockedScope const scope(s_crashMutex.value);
+        const SynchronizationClient::LockedScope scope(s_crashMutex.value);
         attempt([&] {
             DiagnoseClient::CrashDumpCerr console;
             zemtc::ostream& out = console;
@@ -148,28 +148,28 @@ void crashImpl(char const* file, int line, char const* text, zemtc::exception co
     impl::killProcess();
 }
 
-void crashImpl(char const* file, int line, zemtc::exception const& error) noexcept {
+void crashImpl(const char* file, int line, const zemtc::exception& error) noexcept {
     crashImpl(file, line, nullptr, error);
 }
 
-void crashImpl(char const* file, int line, char const* text, zemtc::bad_alloc const& error) noexcept {
-    crashImpl(file, line, text, static_cast<zemtc::exception const&>(error));
+void crashImpl(const char* file, int line, const char* text, const zemtc::bad_alloc& error) noexcept {
+    crashImpl(file, line, text, static_cast<const zemtc::exception&>(error));
 }
 
-void crashImpl(char const* file, int line, zemtc::bad_alloc const& error) noexcept {
+void crashImpl(const char* file, int line, const zemtc::bad_alloc& error) noexcept {
     crashImpl(file, line, nullptr, error);
 }
 
-void crashImpl(char const* file, int line, char const* reason) noexcept {
+void crashImpl(const char* file, int line, const char* reason) noexcept {
     crashImpl(file, line,
               zemtc::exception(file, line, Basis__ERR_BASE_CRASH()) << zemtc::msgarg_text("reason", reason));
 }
 
-void crashImpl(char const* file, int line, std::exception const& error) noexcept {
+void crashImpl(const char* file, int line, const std::exception& error) noexcept {
     crashImpl(file, line, error.what());
 }
 
-void crashImpl(char const* file, int line, char const* detail, std::exception const& error) noexcept {
+void crashImpl(const char* file, int line, const char* detail, const std::exception& error) noexcept {
     crashImpl(file, line,
               zemtc::exception(file, line, Basis__ERR_BASE_CRASH_DETAIL())
                   << zemtc::msgarg_text("reason", error.what()) << zemtc::msgarg_text("detail", detail));

@@ -25,21 +25,21 @@ constexpr std::pair<std::string_view, DebugBreakOption> OPTIONS_BY_FIRST_CHARACT
     {"Nn", DebugBreakOption::NoDialog},
 };
 
-[[maybe_unused]] DebugBreakOption const s_optionAtLoad = DebugConfiguration::current();
+[[maybe_unused]] const DebugBreakOption s_optionAtLoad = DebugConfiguration::current();
 
 }  // namespace
 
 DebugBreakOption DebugConfiguration::init() {
-    char const* const value = Environment::getenv(
+    const char* const value = Environment::getenv(
         "ZQB_DEBUG_BREAK", Environment::getenv("ZNVQ_DEBUG_BREAK", Environment::getenv("QUVO_DEBUG_BREAK")));
-    DebugBreakOption const option = getDebugBreakOption(value);
+    const DebugBreakOption option = getDebugBreakOption(value);
     s_DebugBreakOption = option;
     s_IsInitialized = true;
     return option;
 }
 
-DebugBreakOption DebugConfiguration::getDebugBreakOption(char const* value) noexcept {
-    for (auto const& [characters, option] : OPTIONS_BY_FIRST_CHARACTER) {
+DebugBreakOption DebugConfiguration::getDebugBreakOption(const char* value) noexcept {
+    for (const auto& [characters, option] : OPTIONS_BY_FIRST_CHARACTER) {
         if (value != nullptr && characters.find(*value) != std::string_view::npos) {
             return option;
         }
@@ -78,11 +78,11 @@ bool getDebugBreakAborts() {
 
 impl::DebugBreakHelper::Action impl::DebugBreakHelper::debugBreakPrepare() {
     DiagnoseClient::TraceStream::flushTrace();
-    DebugBreakOption const option = DebugConfiguration::current();
+    const DebugBreakOption option = DebugConfiguration::current();
     if (option == DebugBreakOption::Disabled) {
         return NoBreak;
     }
-    bool const aborts = option == DebugBreakOption::Abort;
+    const bool aborts = option == DebugBreakOption::Abort;
     DiagnoseClient::CrashDumpCerr console;
     console << "DEBUGBREAK: Process " << Environment::getExecutable(false) << " with PID "
             << SystemClient::ProcessInformation::getProcessID()

@@ -12,7 +12,7 @@
 namespace BasisClient::impl {
 
 void writeLastWords(std::string_view text) noexcept {
-    [[maybe_unused]] ssize_t const written =
+    [[maybe_unused]] const ssize_t written =
         ::write(STDERR_FILENO, text.data(), text.size());  // nobody is left to tell
 }
 

@@ -12,7 +12,7 @@
 namespace BasisClient {
 namespace {
 
-[[noreturn]] void abortAt(int line, char const* message) {
+[[noreturn]] void abortAt(int line, const char* message) {
     zemtc_extern::import::abort(__FILE__, line, message);
 }
 
@@ -22,7 +22,7 @@ bool isSameText(std::string_view left, std::string_view right, bool ignoreCase) 
 
 }  // namespace
 
-std::size_t vsnprintf(char* buffer, std::size_t size, char const* format, std::va_list arguments) {
+std::size_t vsnprintf(char* buffer, std::size_t size, const char* format, std::va_list arguments) {
     if (buffer == nullptr) {
         abortAt(__LINE__, "Basis::vsnprintf: invalid buffer");
     }
@@ -32,21 +32,21 @@ std::size_t vsnprintf(char* buffer, std::size_t size, char const* format, std::v
     if (format == nullptr) {
         abortAt(__LINE__, "Basis::vsnprintf: invalid format");
     }
-    int const needed = std::vsnprintf(buffer, size, format, arguments);
-    std::size_t const length = needed < 0 ? 0 : std::min(static_cast<std::size_t>(needed), size - 1);
+    const int needed = std::vsnprintf(buffer, size, format, arguments);
+    const std::size_t length = needed < 0 ? 0 : std::min(static_cast<std::size_t>(needed), size - 1);
     buffer[length] = '\0';
     return length;
 }
 
-std::size_t snprintf(char* buffer, std::size_t size, char const* format, ...) {
+std::size_t snprintf(char* buffer, std::size_t size, const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    std::size_t const length = BasisClient::vsnprintf(buffer, size, format, arguments);
+    const std::size_t length = BasisClient::vsnprintf(buffer, size, format, arguments);
     va_end(arguments);
     return length;
 }
 
-std::size_t strncpy(char* destination, char const* source, std::size_t size) noexcept {
+std::size_t strncpy(char* destination, const char* source, std::size_t size) noexcept {
     if (size == 0) {
         return 0;
     }
@@ -59,8 +59,8 @@ std::size_t strncpy(char* destination, char const* source, std::size_t size) noe
     return length;
 }
 
-char* strncat(char* destination, char const* source, std::size_t destinationSize) {
-    std::size_t const length = ::strnlen(destination, destinationSize);
+char* strncat(char* destination, const char* source, std::size_t destinationSize) {
+    const std::size_t length = ::strnlen(destination, destinationSize);
     if (length == destinationSize) {
         abortAt(__LINE__, "Basis::strncat: invalid destSize");
     }
@@ -69,31 +69,31 @@ char* strncat(char* destination, char const* source, std::size_t destinationSize
     return destination;
 }
 
-int strcmp(char const* left, char const* right) noexcept {
+int strcmp(const char* left, const char* right) noexcept {
     return std::strcmp(left, right);
 }
 
-int strncmp(char const* left, char const* right, std::size_t length) noexcept {
+int strncmp(const char* left, const char* right, std::size_t length) noexcept {
     return std::strncmp(left, right, length);
 }
 
-int strncasecmp(char const* left, char const* right, std::size_t length) noexcept {
+int strncasecmp(const char* left, const char* right, std::size_t length) noexcept {
     return ::strncasecmp(left, right, length);
 }
 
-bool listscan(char const* list, char const* text, int flags) noexcept {
+bool listscan(const char* list, const char* text, int flags) noexcept {
     if (list == nullptr) {
         return false;
     }
-    bool const ignoreCase = (flags & LISTSCAN_IGNORE_CASE) != 0;
-    bool const patterns = (flags & LISTSCAN_PATTERNS) != 0;
-    std::string_view const name = text;
+    const bool ignoreCase = (flags & LISTSCAN_IGNORE_CASE) != 0;
+    const bool patterns = (flags & LISTSCAN_PATTERNS) != 0;
+    const std::string_view name = text;
     bool prefixMatched = false;
-    for (char const* next = list;; ++next) {
+    for (const char* next = list;; ++next) {
         std::string_view entry(next, std::strcspn(next, ","));
         next += entry.size();
 
-        bool const negated = patterns && entry.starts_with('!');
+        const bool negated = patterns && entry.starts_with('!');
         entry.remove_prefix(negated ? 1 : 0);
         if (patterns && entry.ends_with('*')) {
             entry.remove_suffix(1);

@@ -3,6 +3,7 @@
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "BasisClient/Synchronization/SystemMutex.hpp"
 #include "BasisClient/System/SystemTime.hpp"
+#include "BasisClient/impl/SystemClocks.hpp"
 #include "zemt/impl/never_destroyed.hpp"
 
 namespace BasisClient {
@@ -11,29 +12,26 @@ namespace {
 
 constinit zemtc::impl::never_destroyed<SynchronizationClient::SystemMutex> timerMutex;
 
-std::uint64_t gettimeofday_MicroTimer() {
-    return SystemClient::getSystemMicroTimeUTC();
-}
-
 std::uint64_t identityConvert(std::uint64_t ticks) {
     return ticks;
 }
 
 std::uint64_t initialMicroTimer() {
     {
-        SynchronizationClient::LockedScope const scope(timerMutex.value);
+        const SynchronizationClient::LockedScope scope(timerMutex.value);
         if (Timer::s_fMicroTimer == initialMicroTimer) {
-            Timer::s_fHiPerfTimerConvert = identityConvert;
-            Timer::s_fHiPerfTimer = gettimeofday_MicroTimer;
+            const SystemClocks clocks = startSystemClocks();
+            Timer::s_fHiPerfTimerConvert = clocks.hiPerfTimerConvert;
+            Timer::s_fHiPerfTimer = clocks.hiPerfTimer;
             // Last: whoever sees this clock sees the other two functions.
-            Timer::s_fMicroTimer = gettimeofday_MicroTimer;
+            Timer::s_fMicroTimer = clocks.microTimer;
         }
     }
     return Timer::s_fMicroTimer();
 }
 
 std::uint64_t initialHiPerfTimer() {
-    std::uint64_t const now = Timer::s_fMicroTimer();
+    const std::uint64_t now = Timer::s_fMicroTimer();
     // When only the micro timer was replaced, reading it has installed nothing.
     return Timer::s_fHiPerfTimer == initialHiPerfTimer ? now : Timer::s_fHiPerfTimer();
 }
@@ -51,7 +49,7 @@ std::uint64_t Timer::getTimer() noexcept {
 }
 
 std::int64_t Timer::initializeTimezone() {
-    std::int64_t const offset = std::int64_t{SystemClient::timeZoneDelta()} * 1000;
+    const std::int64_t offset = std::int64_t{SystemClient::timeZoneDelta()} * 1000;
     s_TimeZone.store(offset, std::memory_order_relaxed);
     return offset;
 }

@@ -13,6 +13,7 @@
 #include "zemt/ext/ascii.hpp"
 #include "zemt/ext/itoa.hpp"
 #include "zemt/ext/time.hpp"
+#include "zemt/raise.hpp"
 
 namespace BasisClient {
 namespace {
@@ -32,7 +33,7 @@ constexpr int FRACTION_BITS = 0xF00;
 /// Reads one time stamp from left to right. Each `read` step returns its share in microseconds.
 class TimestampParser {
 public:
-    explicit TimestampParser(char const* text) : m_text(text), m_next(text) {}
+    explicit TimestampParser(const char* text) : m_text(text), m_next(text) {}
 
     std::uint64_t parse() {
         std::int64_t micros = readDate();
@@ -53,26 +54,26 @@ private:
     };
 
     std::int64_t readDate() {
-        Number const first = readNumber<std::uint64_t>();
+        const Number first = readNumber<std::uint64_t>();
         if (*m_next == 'T') {
             require(first.width == 6);
             return midnight(first.value / 10000, first.value / 100 % 100, first.value % 100);
         }
         require(skipOneOf("-:"));
-        std::uint64_t const month = readField();
+        const std::uint64_t month = readField();
         require(skipOneOf("-:"));
         return midnight(first.value, month, readField());
     }
 
     std::int64_t readTimeOfDay() {
-        Number const first = readNumber<std::uint64_t>();
+        const Number first = readNumber<std::uint64_t>();
         if (nextIsOneOf("Z+-,.")) {
             require(first.width == 2 || first.width == 4 || first.width == 6);
-            std::uint64_t const hhmmss = first.value * (first.width == 2 ? 10000 : first.width == 4 ? 100 : 1);
+            const std::uint64_t hhmmss = first.value * (first.width == 2 ? 10000 : first.width == 4 ? 100 : 1);
             return duration(hhmmss / 10000, hhmmss / 100 % 100, hhmmss % 100);
         }
-        std::uint64_t const minutes = skipOneOf(":") ? readField() : 0;
-        std::uint64_t const seconds = skipOneOf(":") ? readField() : 0;
+        const std::uint64_t minutes = skipOneOf(":") ? readField() : 0;
+        const std::uint64_t seconds = skipOneOf(":") ? readField() : 0;
         return duration(first.value, minutes, seconds);
     }
 
@@ -88,14 +89,14 @@ private:
     }
 
     std::int64_t readZone() {
-        std::int64_t const sign = *m_next == '-' ? -1 : 1;
+        const std::int64_t sign = *m_next == '-' ? -1 : 1;
         if (!skipOneOf("+-")) {
             skipOneOf("Z");
             return 0;
         }
-        Number const first = readNumber<std::uint16_t>();
+        const Number first = readNumber<std::uint16_t>();
         if (skipOneOf(":")) {
-            std::uint64_t const minutes = readField();
+            const std::uint64_t minutes = readField();
             skipOneOf("Z");
             return sign * duration(first.value, minutes, 0);
         }
@@ -107,7 +108,7 @@ private:
     static std::int64_t midnight(std::uint64_t year, std::uint64_t month, std::uint64_t day) {
         // An absurd year must reach the date's own range check as an absurd one.
         year = std::min<std::uint64_t>(year, std::numeric_limits<std::int32_t>::max());
-        zemtc::time_date const date(static_cast<std::int32_t>(year), static_cast<std::int32_t>(month),
+        const zemtc::time_date date(static_cast<std::int32_t>(year), static_cast<std::int32_t>(month),
                                     static_cast<std::int32_t>(day));
         return date.days() * MICROS_PER_DAY;
     }
@@ -121,8 +122,8 @@ private:
 
     template <class Value>
     Number readNumber() {
-        char const* const start = m_next;
-        auto const value = zemtc::strtoint<Value>(start, &m_next, 10);
+        const char* const start = m_next;
+        const auto value = zemtc::strtoint<Value>(start, &m_next, 10);
         require(m_next != start && isDigit(m_next[-1]));
         return {value, m_next - start};
     }
@@ -130,23 +131,22 @@ private:
     std::uint64_t readField() { return readNumber<std::uint16_t>().value; }
 
     bool atEnd() const { return *m_next == '\0'; }
-    bool nextIsOneOf(char const* characters) const { return !atEnd() && std::strchr(characters, *m_next) != nullptr; }
+    bool nextIsOneOf(const char* characters) const { return !atEnd() && std::strchr(characters, *m_next) != nullptr; }
 
-    bool skipOneOf(char const* characters) {
-        bool const found = nextIsOneOf(characters);
+    bool skipOneOf(const char* characters) {
+        const bool found = nextIsOneOf(characters);
         m_next += found ? 1 : 0;
         return found;
     }
 
     void require(bool wellFormed) const {
         if (!wellFormed) {
-            zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Basis__ERR_BASE_TIMESTAMP())
-                          << zemtc::msgarg_text("timestamp", m_text));
+            zemtc::raise(Basis__ERR_BASE_TIMESTAMP(), zemtc::msgarg_text("timestamp", m_text));
         }
     }
 
-    char const* m_text;
-    char const* m_next;
+    const char* m_text;
+    const char* m_next;
 };
 
 }  // namespace
@@ -156,12 +156,12 @@ char* Timer::formatTimestamp(std::uint64_t micros, char* buffer, std::size_t len
         strncpy(buffer, "<none>", length);
         return buffer;
     }
-    auto const seconds = static_cast<std::int64_t>(micros / MICROS_PER_SECOND);
-    auto const fraction = static_cast<int>(micros % MICROS_PER_SECOND);
-    int const clock = format & CLOCK_BITS;
-    int const style = format & STYLE_BITS;
-    bool const withZone = style == WithZone || style == Iso8601;
-    auto const time =
+    const auto seconds = static_cast<std::int64_t>(micros / MICROS_PER_SECOND);
+    const auto fraction = static_cast<int>(micros % MICROS_PER_SECOND);
+    const int clock = format & CLOCK_BITS;
+    const int style = format & STYLE_BITS;
+    const bool withZone = style == WithZone || style == Iso8601;
+    const auto time =
         clock == LocalTime ? SystemClient::DateTime::local(seconds) : SystemClient::DateTime::universal(seconds);
 
     char text[48];
@@ -174,7 +174,7 @@ char* Timer::formatTimestamp(std::uint64_t micros, char* buffer, std::size_t len
     }
     if (withZone && clock == LocalTime) {
         // The offset of that date, not today's: daylight saving may differ.
-        int const minutes = SystemClient::timeZoneOffsetAt(seconds) / 60;
+        const int minutes = SystemClient::timeZoneOffsetAt(seconds) / 60;
         snprintf(text + used, sizeof text - used, "%c%02d:%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
                  std::abs(minutes) % 60);
     } else if (withZone || clock == UtcTime) {
@@ -184,7 +184,7 @@ char* Timer::formatTimestamp(std::uint64_t micros, char* buffer, std::size_t len
     return buffer;
 }
 
-std::uint64_t Timer::parseTimestamp(char const* text) {
+std::uint64_t Timer::parseTimestamp(const char* text) {
     return TimestampParser(text).parse();
 }
 

@@ -24,7 +24,7 @@ void FastRegistryLockEvent::waitOnBarrier() noexcept {
 }
 
 void FastRegistryLockEvent::setBarrier() noexcept {
-    std::uintptr_t const found = m_barrier.exchange(SET);
+    const std::uintptr_t found = m_barrier.exchange(SET);
     if (found == SET) {
         DiagnoseClient::failAssertion(
             "barrier != (Synchronization::SimpleSystemEvent*) 1",

@@ -12,7 +12,7 @@ using SynchronizationClient::Barrier;
 constexpr std::int64_t RESET_BIT = 0x80000000;
 /// The count of a holder that has been destroyed.
 constexpr std::int64_t INVALID_PATTERN = 0xd00fbeef;
-constexpr char const* ALREADY_DESTROYED = "trying to access already destroyed SafePointerHolder";
+constexpr const char* ALREADY_DESTROYED = "trying to access already destroyed SafePointerHolder";
 
 /// In `m_barrier`: the last user left before the reset began to wait.
 Barrier* usersGone() {

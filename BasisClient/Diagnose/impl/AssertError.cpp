@@ -9,8 +9,8 @@ namespace {
 
 constinit thread_local AssertError::Handler tlsAssertErrorHandler = nullptr;
 
-[[noreturn]] void raiseCode(zemtc::error_code const& code, char const* condition, char const* file, int line) {
-    int const savedError = errno;
+[[noreturn]] void raiseCode(const zemtc::error_code& code, const char* condition, const char* file, int line) {
+    const int savedError = errno;
     AssertError error(file, line, code, condition);
     errno = savedError;
     error.do_throw();
@@ -20,40 +20,40 @@ constinit thread_local AssertError::Handler tlsAssertErrorHandler = nullptr;
 
 ZEMT_DEFINE_EXCEPTION(AssertError, 100);
 
-AssertError::AssertError(char const* file, int line, zemtc::error_code const& code, char const* condition,
-                         void const* caller) noexcept
+AssertError::AssertError(const char* file, int line, const zemtc::error_code& code, const char* condition,
+                         const void* caller) noexcept
     : logic_error(file, line, code, caller) {
     addCondition(condition);
 }
 
-AssertError::AssertError(char const* file, int line, int errorNumber, char const* message, char const* condition,
-                         void const* caller) noexcept
+AssertError::AssertError(const char* file, int line, int errorNumber, const char* message, const char* condition,
+                         const void* caller) noexcept
     : logic_error(file, line, errorNumber, message, caller) {
     addCondition(condition);
 }
 
-AssertError::AssertError(char const* file, int line, char const* message, char const* condition,
-                         void const* caller) noexcept
+AssertError::AssertError(const char* file, int line, const char* message, const char* condition,
+                         const void* caller) noexcept
     : AssertError(file, line, zemt__ERR_ZEMT_ASSERT_ERROR().value(), message, condition, caller) {}
 
-AssertError::AssertError(char const* file, int line, zemtc::error_code const& code, void const* caller) noexcept
+AssertError::AssertError(const char* file, int line, const zemtc::error_code& code, const void* caller) noexcept
     : logic_error(file, line, code, caller) {}
 
-void AssertError::addCondition(char const* condition) noexcept {
+void AssertError::addCondition(const char* condition) noexcept {
     if (condition != nullptr && std::strcmp(condition, "0") != 0 && std::strcmp(condition, "false") != 0) {
         define_argument("condition", condition);
     }
 }
 
-void AssertError::triggerAssert(char const* condition, char const* file, int line) {
+void AssertError::triggerAssert(const char* condition, const char* file, int line) {
     raiseCode(zemt__ERR_ZEMT_ASSERT_ERROR(), condition, file, line);
 }
 
-void AssertError::triggerAssertUnreachable(char const* file, int line) {
+void AssertError::triggerAssertUnreachable(const char* file, int line) {
     raiseCode(zemt__ERR_ZEMT_UNREACHABLE(), nullptr, file, line);
 }
 
-void AssertError::triggerAssertNotImplemented(char const* file, int line) {
+void AssertError::triggerAssertNotImplemented(const char* file, int line) {
     raiseCode(zemt__ERR_ZEMT_NOT_IMPLEMENTED(), nullptr, file, line);
 }
 

@@ -27,13 +27,13 @@ public:
     SynchronizationClient::SystemMutex& writerLock() noexcept { return m_event.mutex(); }
 
     void registerDiagTopic(DiagTopic& topic) {
-        FastRegistryLockScope const scope(writerLock());
+        const FastRegistryLockScope scope(writerLock());
         nextCell(topic) = m_head.load();
         m_head = &topic;
     }
 
     void unregisterDiagTopic(DiagTopic& topic) {
-        FastRegistryLockScope const scope(writerLock());
+        const FastRegistryLockScope scope(writerLock());
         for (std::atomic<DiagTopic*>* cell = &m_head; *cell != nullptr; cell = &nextCell(**cell)) {
             if (*cell == &topic) {
                 *cell = nextCell(topic).load();
@@ -45,7 +45,7 @@ public:
                       zemtc::msgarg_ptr("reg", this));
     }
 
-    DiagTopic* find(char const* key, int (*compare)(char const*, char const*)) {
+    DiagTopic* find(const char* key, int (*compare)(const char*, const char*)) {
         for (DiagTopic::iterator topic = begin(); topic != DiagTopic::end(); ++topic) {
             if (compare(topic->getKey(), key) == 0) {
                 return &*topic;
@@ -124,7 +124,7 @@ DiagTopic::iterator& DiagTopic::iterator::operator++() {
 }
 
 void DiagTopic::init() {
-    FastRegistryLockScope const scope(registry.value.writerLock());
+    const FastRegistryLockScope scope(registry.value.writerLock());
     if (m_link != nullptr) {
         return;
     }
@@ -136,7 +136,7 @@ void DiagTopic::init() {
     }
 }
 
-void DiagTopic::init(Kind kind, char const* name) {
+void DiagTopic::init(Kind kind, const char* name) {
     m_level = 0;
     m_key = name;
     m_description = name;
@@ -146,7 +146,7 @@ void DiagTopic::init(Kind kind, char const* name) {
 }
 
 void DiagTopic::destroy() {
-    FastRegistryLockScope const scope(registry.value.writerLock());
+    const FastRegistryLockScope scope(registry.value.writerLock());
     if (m_link == nullptr) {
         return;
     }
@@ -163,7 +163,7 @@ signed char DiagTopic::setGlobalLevel(signed char level) {
     if (m_mutex == nullptr) {
         init();
     }
-    SynchronizationClient::LockedScope const scope(m_mutex.load());
+    const SynchronizationClient::LockedScope scope(m_mutex.load());
     return m_level.exchange(level, std::memory_order_relaxed);
 }
 
@@ -187,11 +187,11 @@ void DiagTopic::unregisterDiagTopic(DiagTopic& topic) {
     registry.value.unregisterDiagTopic(topic);
 }
 
-DiagTopic* DiagTopic::findByKey(char const* key) {
+DiagTopic* DiagTopic::findByKey(const char* key) {
     return registry.value.find(key, BasisClient::strcmp);
 }
 
-DiagTopic* DiagTopic::findByKeyNoCase(char const* key) {
+DiagTopic* DiagTopic::findByKeyNoCase(const char* key) {
     return registry.value.find(key, BasisClient::strcasecmp);
 }
 

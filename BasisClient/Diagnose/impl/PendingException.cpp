@@ -6,8 +6,8 @@
 
 namespace DiagnoseClient {
 
-bool PendingException::dumpPendingException(zemtc::ostream& stream, char const* prefix) {
-    zemtc::exception const* const registered = zemtc::exception::get_first_registered();
+bool PendingException::dumpPendingException(zemtc::ostream& stream, const char* prefix) {
+    const zemtc::exception* const registered = zemtc::exception::get_first_registered();
     if (registered == nullptr && !zemtc::uncaught_exception()) {
         return false;
     }

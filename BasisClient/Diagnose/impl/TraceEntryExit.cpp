@@ -7,28 +7,28 @@
 
 namespace DiagnoseClient {
 
-void TraceEntryExit::traceEntry(TraceTopic const& topic, TraceLevel level, char const* name, char const* file,
+void TraceEntryExit::traceEntry(const TraceTopic& topic, TraceLevel level, const char* name, const char* file,
                                 int line) {
     m_name = name;
     m_stream.emplace(topic, level, file, line) << "Enter " << name << zemtc::endl;
 }
 
-void TraceEntryExit::traceExit(char const* file, int line, bool reopen) {
+void TraceEntryExit::traceExit(const char* file, int line, bool reopen) {
     if (!m_stream) {
         return;
     }
-    std::uint64_t const elapsed = BasisClient::Timer::microsecondsSince(m_stream->getStartTime());
+    const std::uint64_t elapsed = BasisClient::Timer::microsecondsSince(m_stream->getStartTime());
     if (reopen) {
         // Everything is copied first: the new stream takes the old one's place.
-        TraceTopic const& topic = m_stream->getTopic();
-        TraceLevel const level = m_stream->getLevel();
+        const TraceTopic& topic = m_stream->getTopic();
+        const TraceLevel level = m_stream->getLevel();
         if (file == nullptr || line == 0) {
             file = m_stream->getFile();
             line = m_stream->getLine();
         }
         m_stream.emplace(topic, level, file, line);
     }
-    bool const unwinding = zemtc::uncaught_exception();
+    const bool unwinding = zemtc::uncaught_exception();
     stream() << (unwinding ? "ExcExit " : "Exit ") << m_name << '(' << elapsed << "usec)";
     if (unwinding) {
         stream() << zemtc::endl;
@@ -40,7 +40,7 @@ void TraceEntryExit::traceExit(char const* file, int line, bool reopen) {
 void TraceEntryExit::leave() noexcept {
     try {
         traceExit(nullptr, 0, true);
-    } catch (zemtc::exception const& error) {
+    } catch (const zemtc::exception& error) {
         // As in the destructor of a stream: a line that cannot be written is dropped.
         error.ignore_on_purpose();
     }

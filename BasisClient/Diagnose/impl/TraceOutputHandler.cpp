@@ -22,7 +22,7 @@ TraceBaseOutputHandler::Reference TraceBaseOutputHandler::getOutputHandler() {
 
 TraceBaseOutputHandler::Handle TraceBaseOutputHandler::setOutputHandler(Handle& handler) {
     DIAGNOSE_ASSERT(handler);
-    SynchronizationClient::LockedScope const scope(handlerMutex.value);
+    const SynchronizationClient::LockedScope scope(handlerMutex.value);
     Handle previous(holder.value.exchange(handler.detach()));
     TraceStream::flushTrace();
     DIAGNOSE_TRACE(TRACE_BASIS, Debug) << "Tracing initialized";
@@ -30,7 +30,7 @@ TraceBaseOutputHandler::Handle TraceBaseOutputHandler::setOutputHandler(Handle& 
 }
 
 TraceBaseOutputHandler::Handle TraceBaseOutputHandler::resetOutputHandler() {
-    SynchronizationClient::LockedScope const scope(handlerMutex.value);
+    const SynchronizationClient::LockedScope scope(handlerMutex.value);
     return Handle(holder.value.reset());
 }
 

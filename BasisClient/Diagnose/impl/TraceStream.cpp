@@ -9,11 +9,11 @@
 namespace DiagnoseClient {
 namespace {
 
-char const* baseNameOf(char const* file) {
+const char* baseNameOf(const char* file) {
     if (file == nullptr) {
         return "";
     }
-    char const* separator = std::strrchr(file, '/');
+    const char* separator = std::strrchr(file, '/');
     if (separator == nullptr) {
         separator = std::strrchr(file, '\\');
     }
@@ -48,7 +48,7 @@ int impl::TraceBuffer::overflow(int character) {
     return character;
 }
 
-TraceStream::TraceStream(TraceTopic const& topic, TraceLevel level, char const* file, int line)
+TraceStream::TraceStream(const TraceTopic& topic, TraceLevel level, const char* file, int line)
     : zemtc::ostream(static_cast<impl::TraceBuffer*>(this)),
       m_topic(&topic),
       m_level(level),
@@ -69,7 +69,7 @@ TraceStream::~TraceStream() {
     if (m_active) {
         try {
             stream() << zemtc::endl;
-        } catch (zemtc::exception const& error) {
+        } catch (const zemtc::exception& error) {
             // A trace that cannot be written must not end the code that it watches.
             error.ignore_on_purpose();
         } catch (...) {
@@ -78,11 +78,11 @@ TraceStream::~TraceStream() {
     }
 }
 
-void TraceStream::flushTraceBuffer(char const* text) {
+void TraceStream::flushTraceBuffer(const char* text) {
     if (!m_active || *text == '\0') {
         return;
     }
-    if (auto const handler = TraceBaseOutputHandler::getOutputHandler()) {
+    if (const auto handler = TraceBaseOutputHandler::getOutputHandler()) {
         if (dynamic_cast<TraceOutputHandler&>(*handler).doOutput(*this, m_level, text)) {
             ++m_outputCount;
         }
@@ -90,7 +90,7 @@ void TraceStream::flushTraceBuffer(char const* text) {
 }
 
 void TraceStream::flushTrace() {
-    if (auto const handler = TraceBaseOutputHandler::getOutputHandler()) {
+    if (const auto handler = TraceBaseOutputHandler::getOutputHandler()) {
         handler->flush();
     }
 }

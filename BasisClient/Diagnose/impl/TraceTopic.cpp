@@ -9,6 +9,7 @@
 #include "BasisClient/StringUtil.hpp"
 #include "BasisClient/System/Environment.hpp"
 #include "zemt/exception.hpp"
+#include "zemt/raise.hpp"
 
 namespace DiagnoseClient {
 
@@ -23,7 +24,7 @@ struct BasisTopicInitializer {
 
 struct LevelRow {
     TraceLevel level;
-    char const* name;
+    const char* name;
     char letter;
 };
 
@@ -43,17 +44,17 @@ constexpr std::array<LevelRow, 11> LEVELS = {{
 }};
 
 template <class Predicate>
-LevelRow const* findRow(Predicate matches) {
-    auto const row = std::ranges::find_if(LEVELS, matches);
+const LevelRow* findRow(Predicate matches) {
+    const auto row = std::ranges::find_if(LEVELS, matches);
     return row != LEVELS.end() ? &*row : nullptr;
 }
 
-LevelRow const* findByLevel(TraceLevel level) {
-    return findRow([level](LevelRow const& row) { return row.level == level; });
+const LevelRow* findByLevel(TraceLevel level) {
+    return findRow([level](const LevelRow& row) { return row.level == level; });
 }
 
-LevelRow const* findByName(char const* text, std::size_t length) {
-    return findRow([=](LevelRow const& row) { return BasisClient::strncasecmp(text, row.name, length) == 0; });
+const LevelRow* findByName(const char* text, std::size_t length) {
+    return findRow([=](const LevelRow& row) { return BasisClient::strncasecmp(text, row.name, length) == 0; });
 }
 
 }  // namespace
@@ -62,44 +63,42 @@ TraceLevel TraceTopic::setGlobalTraceLevel(TraceLevel level) {
     return static_cast<TraceLevel>(setGlobalLevel(static_cast<signed char>(level)));
 }
 
-bool TraceTopic::hasTraceTopic(char const* key) {
+bool TraceTopic::hasTraceTopic(const char* key) {
     return findByKeyNoCase(key) != nullptr;
 }
 
-TraceTopic& TraceTopic::getTraceTopicByName(char const* key) {
+TraceTopic& TraceTopic::getTraceTopicByName(const char* key) {
     DiagTopic* const topic = findByKeyNoCase(key);
     if (topic != nullptr && topic->getKind() == Kind::Trace) {
         return *topic->getTraceTopic();
     }
     DIAGNOSE_TRACE(TRACE_BASIS, Error) << "unknown trace topic: " << key;
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_TOPIC_ERROR())
-                  << zemtc::msgarg_text("topic", key));
+    zemtc::raise(Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_TOPIC_ERROR(), zemtc::msgarg_text("topic", key));
 }
 
-char const* TraceTopic::levelToString(TraceLevel level) noexcept {
-    LevelRow const* const row = findByLevel(level);
+const char* TraceTopic::levelToString(TraceLevel level) noexcept {
+    const LevelRow* const row = findByLevel(level);
     return row != nullptr ? row->name : "Invalid Level";
 }
 
 char TraceTopic::levelToChar(TraceLevel level) {
-    if (LevelRow const* const row = findByLevel(level)) {
+    if (const LevelRow* const row = findByLevel(level)) {
         return row->letter;
     }
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_LEVEL_ERROR())
-                  << zemtc::message_argument("level", static_cast<int>(level)));
+    zemtc::raise(Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_LEVEL_ERROR(),
+                 zemtc::message_argument("level", static_cast<int>(level)));
 }
 
 TraceLevel TraceTopic::charToLevel(char letter) {
-    if (LevelRow const* const found = findRow([letter](LevelRow const& row) { return row.letter == letter; })) {
+    if (const LevelRow* const found = findRow([letter](const LevelRow& row) { return row.letter == letter; })) {
         return found->level;
     }
     DIAGNOSE_TRACE(TRACE_BASIS, Error) << "unknown trace level character: " << letter;
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_LEVEL_STR_ERROR())
-                  << zemtc::message_argument("level", letter));
+    zemtc::raise(Diagnose__ERR_DIAGNOSE_UNKNOWN_TRACE_LEVEL_STR_ERROR(), zemtc::message_argument("level", letter));
 }
 
-TraceLevel TraceTopic::stringToLevel(char const* text, std::size_t length) {
-    if (LevelRow const* const row = findByName(text, length)) {
+TraceLevel TraceTopic::stringToLevel(const char* text, std::size_t length) {
+    if (const LevelRow* const row = findByName(text, length)) {
         return row->level;
     }
     DIAGNOSE_TRACE(TRACE_BASIS, Error) << "unknown trace level string: "
@@ -107,13 +106,13 @@ TraceLevel TraceTopic::stringToLevel(char const* text, std::size_t length) {
     return TraceLevel::Undefined;
 }
 
-TraceLevel TraceTopic::stringToLevelAdjustDebug(char const* text, std::size_t length) {
-    TraceLevel const level = stringToLevel(text, length);
+TraceLevel TraceTopic::stringToLevelAdjustDebug(const char* text, std::size_t length) {
+    const TraceLevel level = stringToLevel(text, length);
     return level == TraceLevel::Debug ? TraceLevel::DebugFull : level;
 }
 
-bool TraceTopic::isValidTraceLevelString(char const* text, std::size_t length) noexcept {
-    LevelRow const* const row = findByName(text, length);
+bool TraceTopic::isValidTraceLevelString(const char* text, std::size_t length) noexcept {
+    const LevelRow* const row = findByName(text, length);
     return row != nullptr && row->level != TraceLevel::Undefined;
 }
 
@@ -122,7 +121,7 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, TraceLevel level) {
 }
 
 TraceLevel impl::getStartUpTraceLevelFromEnv(TraceLevel fallback) {
-    char const* const name = SystemClient::Environment::getenv("ZQB_BOOT_TRACE_LEVEL");
+    const char* const name = SystemClient::Environment::getenv("ZQB_BOOT_TRACE_LEVEL");
     if (name == nullptr || !TraceTopic::isValidTraceLevelString(name, std::strlen(name))) {
         return fallback;
     }

@@ -11,8 +11,8 @@ using impl::TLSInstance;
 constinit thread_local Context* impl::TLSInstance = nullptr;
 
 Context::~Context() {
-    Context const* const current = selfIfAny();
-    bool const wasCurrent = current != nullptr && isCurrentExecutionContext();
+    const Context* const current = selfIfAny();
+    const bool wasCurrent = current != nullptr && isCurrentExecutionContext();
 
     // Waiting for the holders' users takes a whole context, which this one no longer is: the pool lends one.
     if (wasCurrent) {
@@ -63,7 +63,7 @@ void Context::initializeExecutionContext() {
     TLSInstance = this;
 }
 
-void Context::resetSystemContext(char const* name, ContextType type) {
+void Context::resetSystemContext(const char* name, ContextType type) {
     m_type = type;
     m_primary = this;
     m_group = this;
@@ -71,7 +71,7 @@ void Context::resetSystemContext(char const* name, ContextType type) {
     setState(ContextState::Initialized);
 }
 
-ContextStateScope::ContextStateScope(Context& context, ContextState const& state, bool active)
+ContextStateScope::ContextStateScope(Context& context, const ContextState& state, bool active)
     : m_context(&context), m_savedState(&context.getState()), m_active(active) {
     if (m_active) {
         DIAGNOSE_ASSERT(context.isCurrentExecutionContext());

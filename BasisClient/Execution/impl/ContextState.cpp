@@ -2,15 +2,15 @@
 
 namespace ExecutionClient {
 
-constinit ContextState const ContextState::Unknown{"Unknown"};
-constinit ContextState const ContextState::Initialized{"Initialized"};
-constinit ContextState const ContextState::Starting{"Starting"};
-constinit ContextState const ContextState::Running{"Running"};
-constinit ContextState const ContextState::Suspended{"Suspended"};
-constinit ContextState const ContextState::Terminating{"Terminating"};
-constinit ContextState const ContextState::Terminated{"Terminated"};
-constinit ContextState const ContextState::NetworkRead{"Network Read"};
-constinit ContextState const ContextState::NetworkWrite{"Network Write"};
-constinit ContextState const ContextState::NetworkConnect{"Network Connect"};
+constinit const ContextState ContextState::Unknown{"Unknown"};
+constinit const ContextState ContextState::Initialized{"Initialized"};
+constinit const ContextState ContextState::Starting{"Starting"};
+constinit const ContextState ContextState::Running{"Running"};
+constinit const ContextState ContextState::Suspended{"Suspended"};
+constinit const ContextState ContextState::Terminating{"Terminating"};
+constinit const ContextState ContextState::Terminated{"Terminated"};
+constinit const ContextState ContextState::NetworkRead{"Network Read"};
+constinit const ContextState ContextState::NetworkWrite{"Network Write"};
+constinit const ContextState ContextState::NetworkConnect{"Network Connect"};
 
 }  // namespace ExecutionClient

@@ -12,7 +12,7 @@ class SystemContext;
 int joinNativeThread(std::uintptr_t handle, void*& exitValue);
 int detachNativeThread(std::uintptr_t handle) noexcept;
 bool nativeThreadExists(std::uintptr_t handle) noexcept;
-void nameCallingThread(char const* name) noexcept;
+void nameCallingThread(const char* name) noexcept;
 
 /// Prepares `recycleAtThreadEnd`, unless that has been done. Calls must not overlap.
 void createThreadEndKey() noexcept;

@@ -16,7 +16,7 @@ constexpr SystemMutex* s_pRunOnceMutex = &s_mutexStorage.value;
 
 template <bool Checked>
 void runLocked(void (*function)(void*), void* argument, std::atomic_ref<bool> done) {
-    LockedScope<SystemMutex, Checked> const scope(*s_pRunOnceMutex);
+    const LockedScope<SystemMutex, Checked> scope(*s_pRunOnceMutex);
     if (!done.load(std::memory_order_relaxed)) {
         function(argument);
         done.store(true);

@@ -24,7 +24,7 @@ constinit zemtc::impl::never_destroyed<SystemMutex> s_mutexStorage;
 constexpr SystemMutex* s_pFreelistMutex = &s_mutexStorage.value;
 constinit SystemContext* s_pFreelist = nullptr;
 
-[[maybe_unused]] bool const s_keyCreatedAtLoad = (SystemContext::initializeDestructor(), true);
+[[maybe_unused]] const bool s_keyCreatedAtLoad = (SystemContext::initializeDestructor(), true);
 
 void* obtainSpace() noexcept {
     std::uint32_t index = s_ContextIndex.load();
@@ -43,12 +43,12 @@ SystemContext::SystemContext() noexcept
     : Context(Type_System, "<SYSTEM>"), m_firstThreadID(Thread::getCurrentThreadID()) {}
 
 void SystemContext::initializeDestructor() noexcept {
-    FreelistScope const scope(*s_pFreelistMutex);
+    const FreelistScope scope(*s_pFreelistMutex);
     createThreadEndKey();
 }
 
 SystemContext* SystemContext::takeFree() noexcept {
-    FreelistScope const scope(*s_pFreelistMutex);
+    const FreelistScope scope(*s_pFreelistMutex);
     createThreadEndKey();  // another unit's static initialiser may have come before ours
     SystemContext* const context = s_pFreelist;
     if (context != nullptr) {
@@ -83,14 +83,14 @@ void SystemContext::destroySystemContext() {
         TLSInstance = nullptr;
     }
     setState(ContextState::Terminating);
-    FreelistScope const scope(*s_pFreelistMutex);
+    const FreelistScope scope(*s_pFreelistMutex);
     setState(ContextState::Terminated);
     recycleAtThreadEnd(nullptr);
     m_nextFree = std::exchange(s_pFreelist, this);
     m_systemThread = 0;
 }
 
-void SystemContext::resetSystemContext(char const* name, ContextType type) {
+void SystemContext::resetSystemContext(const char* name, ContextType type) {
     Context::resetSystemContext(name, type);
     // A wake-up that the last thread never collected must not reach the next.
     std::destroy_at(&m_parking);

@@ -26,7 +26,7 @@ public:
 
     /// Returns the context to the pool. To be called by its thread.
     void destroySystemContext() override;
-    void resetSystemContext(char const* name, ContextType type) override;
+    void resetSystemContext(const char* name, ContextType type) override;
 
     void suspendForSynchronization(bool) override { m_parking.wait(); }
     bool timedSuspendForSynchronization(std::uint64_t timeout, bool) override { return m_parking.timedWait(timeout); }

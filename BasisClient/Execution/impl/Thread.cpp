@@ -30,15 +30,15 @@ Thread* asThread(Context* context) noexcept {
 
 /// Reports the exception that is being handled and ends the process.
 [[noreturn]] void crashOnEscapedException() noexcept {
-    constexpr char const* file = "Thread";
+    constexpr const char* file = "Thread";
     zemtc::uncaught_exception_check(true);
     try {
         throw;
-    } catch (zemtc::bad_alloc const& error) {
+    } catch (const zemtc::bad_alloc& error) {
         BasisClient::crashImpl(file, __LINE__, "Unhandled bad_alloc", error);
-    } catch (zemtc::exception const& error) {
+    } catch (const zemtc::exception& error) {
         BasisClient::crashImpl(file, __LINE__, error);
-    } catch (std::exception const& error) {
+    } catch (const std::exception& error) {
         BasisClient::crashImpl(file, __LINE__, error);
     } catch (...) {
         BasisClient::crashImpl(file, __LINE__, "Unhandled unknown exception");
@@ -47,12 +47,12 @@ Thread* asThread(Context* context) noexcept {
 
 }  // namespace
 
-Thread::Thread(char const* name) noexcept : Context(Type_Thread) {
+Thread::Thread(const char* name) noexcept : Context(Type_Thread) {
     Thread::setExecutionContextName(name);
 }
 
 Thread::~Thread() {
-    if (std::uintptr_t const handle = m_thrHnd.load(); handle != 0) {
+    if (const std::uintptr_t handle = m_thrHnd.load(); handle != 0) {
         failAssertion("m_thrHnd == 0", "Thread handle is not null $(hnd)", zemtc::message_argument("hnd", handle));
     }
     contextTerminates();
@@ -66,13 +66,13 @@ Thread* Thread::selfFast() noexcept {
     return asThread(selfIfAny());
 }
 
-void Thread::setExecutionContextName(char const* name) {
+void Thread::setExecutionContextName(const char* name) {
     if (name == nullptr) {
         name = "unnamed-Thread";
     }
-    LockedScope const scope(m_mutex);  // a thread that has just been started reads its name
+    const LockedScope scope(m_mutex);  // a thread that has just been started reads its name
     if (std::strncmp(name, m_nameBuffer, sizeof m_nameBuffer) != 0) {
-        std::size_t const length = ::strnlen(name, sizeof m_nameBuffer - 1);
+        const std::size_t length = ::strnlen(name, sizeof m_nameBuffer - 1);
         std::memmove(m_nameBuffer, name, length);
         m_nameBuffer[length] = '\0';
     }
@@ -81,7 +81,7 @@ void Thread::setExecutionContextName(char const* name) {
 
 void Thread::setThreadName() noexcept {
     if (isCurrentExecutionContext()) {
-        LockedScope const scope(m_mutex);
+        const LockedScope scope(m_mutex);
         impl::nameCallingThread(m_nameBuffer);
     }
 }
@@ -90,7 +90,7 @@ void Thread::setThreadName() noexcept {
 
 bool Thread::start(CreationFlags flags) {
     // The new thread waits for this mutex before it runs, so it can't dispose of the object while we still use it.
-    LockedScope const scope(m_mutex);
+    const LockedScope scope(m_mutex);
     if (m_thrHnd != 0) {
         DIAGNOSE_TRACE(TRACE_BASIS, Error) << "Thread '" << m_nameBuffer << "' already running";
         return false;
@@ -104,7 +104,7 @@ bool Thread::start(CreationFlags flags) {
     m_suspendPending = m_startSuspended;
     m_detached = (flags & Detached) != 0 ? 1 : 0;
 
-    ContextState const& state = getState();
+    const ContextState& state = getState();
     if (state == ContextState::Suspended) {
         return false;
     }
@@ -127,14 +127,14 @@ bool Thread::start(CreationFlags flags) {
 }
 
 bool Thread::isAlive() const {
-    LockedScope const scope(m_mutex);  // keeps a detached thread, and with it the handle, from going away
-    std::uintptr_t const handle = m_thrHnd.load();
+    const LockedScope scope(m_mutex);  // keeps a detached thread, and with it the handle, from going away
+    const std::uintptr_t handle = m_thrHnd.load();
     return handle != 0 && !m_terminated && impl::nativeThreadExists(handle);
 }
 
 bool Thread::join(void*& exitValue) {
     exitValue = nullptr;
-    std::uintptr_t const handle = m_thrHnd.load();
+    const std::uintptr_t handle = m_thrHnd.load();
     if (handle == 0) {
         destroyObjectImpl(false);
         return true;
@@ -149,7 +149,7 @@ bool Thread::join(void*& exitValue) {
                       zemtc::msgarg_text("reason", "possible deadlock"));
     }
 
-    int const rc = impl::joinNativeThread(handle, exitValue);
+    const int rc = impl::joinNativeThread(handle, exitValue);
     if (rc == 0) {
         destroyObjectImpl(false);
         return true;
@@ -161,7 +161,7 @@ bool Thread::join(void*& exitValue) {
     DIAGNOSE_TRACE(TRACE_BASIS, Error) << "Thread: " << m_nameBuffer << " error terminating thread - make it detached";
     LockedScope scope(m_mutex);
     markDetached();
-    bool const ended = m_terminated;
+    const bool ended = m_terminated;
     scope.unlock();
     if (ended) {
         destroyObjectImpl(false);
@@ -175,9 +175,9 @@ void Thread::forget() {
     }
     LockedScope scope(m_mutex);
     markDetached();
-    bool const gone = !isAlive();
-    if (std::uintptr_t const handle = m_thrHnd.load(); handle != 0) {
-        if (int const rc = impl::detachNativeThread(handle); rc != 0) {
+    const bool gone = !isAlive();
+    if (const std::uintptr_t handle = m_thrHnd.load(); handle != 0) {
+        if (const int rc = impl::detachNativeThread(handle); rc != 0) {
             DIAGNOSE_TRACE(TRACE_BASIS, Error)
                 << "Thread: " << m_nameBuffer << " pthread_detach error: " << zemtc::msgarg_sysrc(rc);
         }
@@ -233,8 +233,8 @@ void* Thread::staticMainImp(void** thread) {
 }
 
 void Thread::runBody(void*& exitValue) {
-    Context const* const found = selfIfAny();
-    ContextState const& state = getState();
+    const Context* const found = selfIfAny();
+    const ContextState& state = getState();
     if (found != nullptr || (state != ContextState::Starting && state != ContextState::Suspended)) {
         failAssertion("me == NULL && (prevState == &ContextState::Starting || prevState == &ContextState::Suspended)",
                       "Context self should be NULL but is $self$ for thread $thread$ state: $state$ ",
@@ -244,7 +244,7 @@ void Thread::runBody(void*& exitValue) {
     TLSInstance = this;
     initializeExecutionContext();
     {
-        LockedScope const untilStartIsDone(m_mutex);
+        const LockedScope untilStartIsDone(m_mutex);
         setThreadName();
     }
 
@@ -274,7 +274,7 @@ void Thread::endThread(void* /*exitValue*/) {
     m_thrHnd = 0;
     scope.unlock();
     setState(ContextState::Terminated);
-    Context const* const disposed = this;
+    const Context* const disposed = this;
     destroyObjectImpl(true);
     if (TLSInstance == disposed) {
         TLSInstance = nullptr;  // the object has outlived `destroy`, but is no longer ours

@@ -24,12 +24,12 @@ constinit std::optional<pthread_key_t> s_DestructorTLS;
 /// The attributes of a thread to be created.
 class ThreadAttributes {
 public:
-    explicit ThreadAttributes(char const* name) noexcept : m_name(name), m_error(::pthread_attr_init(&m_native)) {}
-    ThreadAttributes(ThreadAttributes const&) = delete;
-    ThreadAttributes& operator=(ThreadAttributes const&) = delete;
+    explicit ThreadAttributes(const char* name) noexcept : m_name(name), m_error(::pthread_attr_init(&m_native)) {}
+    ThreadAttributes(const ThreadAttributes&) = delete;
+    ThreadAttributes& operator=(const ThreadAttributes&) = delete;
 
     ~ThreadAttributes() {
-        if (int const rc = m_error == 0 ? ::pthread_attr_destroy(&m_native) : 0; rc != 0) {
+        if (const int rc = m_error == 0 ? ::pthread_attr_destroy(&m_native) : 0; rc != 0) {
             DIAGNOSE_TRACE(TRACE_BASIS, Warning)
                 << "Thread: " << m_name << " attr_destroy error: " << zemtc::msgarg_sysrc(rc);
         }
@@ -41,8 +41,30 @@ public:
 
 private:
     pthread_attr_t m_native{};
-    char const* m_name;
+    const char* m_name;
     int m_error;
+};
+
+/// Blocks the application's signals for the length of a scope, and so for good in a thread that is created there. It
+/// would else get those that the application blocks in order to wait for them, and without a handler they end the
+/// process. What a thread's own faults raise isn't blocked, nor is the signal of profilers.
+class BlockedSignals {
+public:
+    BlockedSignals() noexcept {
+        sigset_t signals;
+        ::sigfillset(&signals);
+        for (const int signal : {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSYS, SIGTRAP, SIGPROF}) {
+            ::sigdelset(&signals, signal);
+        }
+        ::pthread_sigmask(SIG_BLOCK, &signals, &m_previous);
+    }
+    BlockedSignals(const BlockedSignals&) = delete;
+    BlockedSignals& operator=(const BlockedSignals&) = delete;
+
+    ~BlockedSignals() { ::pthread_sigmask(SIG_SETMASK, &m_previous, nullptr); }
+
+private:
+    sigset_t m_previous{};
 };
 
 }  // namespace
@@ -50,26 +72,27 @@ private:
 /// Creates the thread and stores its handle.
 bool Thread::launch(CreationFlags flags) {
     ThreadAttributes attributes(m_nameBuffer);
-    if (int const rc = attributes.error(); rc != 0) {
+    if (const int rc = attributes.error(); rc != 0) {
         DIAGNOSE_TRACE(TRACE_BASIS, Error)
             << "Thread: " << m_nameBuffer << " creation error: " << zemtc::msgarg_sysrc(rc);
         return false;
     }
     if ((flags & ProcessScope) != 0) {
-        if (int const rc = ::pthread_attr_setscope(attributes.get(), PTHREAD_SCOPE_PROCESS); rc != 0) {
+        if (const int rc = ::pthread_attr_setscope(attributes.get(), PTHREAD_SCOPE_PROCESS); rc != 0) {
             DIAGNOSE_TRACE(TRACE_BASIS, Warning)
                 << "Thread: " << m_nameBuffer << " pthread_attr_setscope error: " << zemtc::msgarg_sysrc(rc);
         }
     }
     if ((flags & Detached) != 0) {
-        if (int const rc = ::pthread_attr_setdetachstate(attributes.get(), PTHREAD_CREATE_DETACHED); rc != 0) {
+        if (const int rc = ::pthread_attr_setdetachstate(attributes.get(), PTHREAD_CREATE_DETACHED); rc != 0) {
             DIAGNOSE_TRACE(TRACE_BASIS, Warning)
                 << "Thread: " << m_nameBuffer << " cannot set detached state: " << zemtc::msgarg_sysrc(rc);
             return false;
         }
     }
+    const BlockedSignals blocked;
     pthread_t handle{};
-    if (int const rc = ::pthread_create(&handle, attributes.get(), staticMain, this); rc != 0) {
+    if (const int rc = ::pthread_create(&handle, attributes.get(), staticMain, this); rc != 0) {
         DIAGNOSE_TRACE(TRACE_BASIS, Error)
             << "Thread: " << m_nameBuffer << " thread creation error: " << zemtc::msgarg_sysrc(rc);
         return false;
@@ -96,7 +119,7 @@ bool nativeThreadExists(std::uintptr_t handle) noexcept {
     return ::pthread_kill(handle, 0) == 0;
 }
 
-void nameCallingThread(char const* name) noexcept {
+void nameCallingThread(const char* name) noexcept {
     ::prctl(PR_SET_NAME, name);  // cuts a long name, which pthread_setname_np would refuse
 }
 
@@ -104,7 +127,7 @@ void nameCallingThread(char const* name) noexcept {
 
 void createThreadEndKey() noexcept {
     static constinit bool attempted = false;
-    auto const atThreadEnd = [](void* context) {
+    const auto atThreadEnd = [](void* context) {
         SystemContext::destroyCallback(static_cast<SystemContext*>(context));
     };
     if (pthread_key_t key{}; !std::exchange(attempted, true) && ::pthread_key_create(&key, atThreadEnd) == 0) {

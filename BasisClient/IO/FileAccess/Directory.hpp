@@ -14,21 +14,21 @@ bool getCurrentDirectory(char* buffer, std::size_t size);
 bool getCurrentDirectory(zemtc::string& directory);
 
 /// Whether the path leads to a directory.
-bool directoryExists(char const* path);
+bool directoryExists(const char* path);
 
 /// Creates one directory with the rights 0771.
-int directoryCreate(char const* path);
+int directoryCreate(const char* path);
 
 /// Creates every directory of the path that is missing. `SYSRC_ALREADY_EXISTS` means that the whole path was there,
 /// `ENOTDIR` that something else is in the way, `ENAMETOOLONG` that the path exceeds `PATH_MAX_LENGTH`.
-int pathCreate(char const* path);
+int pathCreate(const char* path);
 
 /// Removes an empty directory.
-int directoryRemove(char const* path);
+int directoryRemove(const char* path);
 
 /// Removes a directory with all that it holds. Links are removed and never followed. Returns `SYSRC_PATH_NOT_FOUND`
 /// when the path is no directory, and otherwise the result of removing the directory itself, which fails if anything is
 /// left.
-int directoryRemoveRecursively(char const* path);
+int directoryRemoveRecursively(const char* path);
 
 }  // namespace FileAccessClient

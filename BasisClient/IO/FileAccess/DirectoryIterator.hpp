@@ -14,18 +14,18 @@ public:
     /// At the end.
     DirectoryEntry() noexcept;
     /// At the first entry; at the end when the directory is empty or cannot be opened.
-    explicit DirectoryEntry(char const* path);
+    explicit DirectoryEntry(const char* path);
 
-    DirectoryEntry(DirectoryEntry const& other);
-    DirectoryEntry& operator=(DirectoryEntry const& other);
+    DirectoryEntry(const DirectoryEntry& other);
+    DirectoryEntry& operator=(const DirectoryEntry& other);
     ~DirectoryEntry() { reset(); }
 
     /// False at the end.
     bool isValid() const noexcept { return m_DirHandle != INVALID_DIR_HANDLE; }
 
     /// The texts are valid until the position changes.
-    char const* getName() const;
-    char const* getFullName() const;
+    const char* getName() const;
+    const char* getFullName() const;
 
     /// A link counts as a link only, except on file systems that tell no types: there the first two follow it.
     bool isDirectory() const;
@@ -40,10 +40,10 @@ public:
     void reset() noexcept;
 
     /// An open directory has one owner, so only entries at the end equal each other.
-    bool operator==(DirectoryEntry const& other) const noexcept { return m_DirHandle == other.m_DirHandle; }
+    bool operator==(const DirectoryEntry& other) const noexcept { return m_DirHandle == other.m_DirHandle; }
 
 private:
-    void requireEntry(char const* message) const;
+    void requireEntry(const char* message = "Invalid directory handle!") const;
     bool hasType(unsigned char type) const;
 
     zemtc::string m_directory;  ///< Empty, or ends with "/".
@@ -58,20 +58,20 @@ private:
 class DirectoryIterator {
 public:
     DirectoryIterator() noexcept = default;
-    explicit DirectoryIterator(char const* path) : m_entry(path) {}
-    explicit DirectoryIterator(zemtc::string const& path) : m_entry(path.c_str()) {}
+    explicit DirectoryIterator(const char* path) : m_entry(path) {}
+    explicit DirectoryIterator(const zemtc::string& path) : m_entry(path.c_str()) {}
 
     static DirectoryIterator end() noexcept { return {}; }
 
-    DirectoryEntry const& operator*() const noexcept { return m_entry; }
-    DirectoryEntry const* operator->() const noexcept { return &m_entry; }
+    const DirectoryEntry& operator*() const noexcept { return m_entry; }
+    const DirectoryEntry* operator->() const noexcept { return &m_entry; }
 
     DirectoryIterator& operator++() {
         m_entry.findNext();
         return *this;
     }
 
-    bool operator==(DirectoryIterator const& other) const noexcept = default;
+    bool operator==(const DirectoryIterator& other) const noexcept = default;
 
 private:
     DirectoryEntry m_entry;

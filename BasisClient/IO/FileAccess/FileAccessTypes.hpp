@@ -15,8 +15,13 @@ inline constexpr int INVALID_FILE_DESCRIPTOR = -1;
 inline constexpr std::nullptr_t INVALID_DIR_HANDLE = nullptr;
 
 inline constexpr int SYSRC_OK = 0;
+#ifdef _WIN32
+inline constexpr int SYSRC_PATH_NOT_FOUND = 3;
+inline constexpr int SYSRC_ALREADY_EXISTS = 183;
+#else
 inline constexpr int SYSRC_PATH_NOT_FOUND = 2;
 inline constexpr int SYSRC_ALREADY_EXISTS = 17;
+#endif
 
 /// The longest path of the operations that have a limit.
 inline constexpr std::size_t PATH_MAX_LENGTH = 512;

@@ -12,6 +12,7 @@
 #include "BasisClient/IO/FileAccess/DirectoryIterator.hpp"
 #include "BasisClient/IO/FileAccess/Path.hpp"
 #include "BasisClient/IO/FileAccess/SimpleFile.hpp"
+#include "BasisClient/System/SystemErrorText.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/printed.hpp"
 #include "testing/process_end.hpp"
@@ -19,20 +20,31 @@
 #include "testing/time_zone.hpp"
 #include "zemt/ext/buffer_stream.hpp"
 
+#ifndef _WIN32
+#include <sys/resource.h>
+#include <unistd.h>
+#endif
+
 namespace FileAccessClient {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::onWindows;
 using testing::printed;
+
+constexpr int FILE_EXISTS = onWindows ? 80 : EEXIST;
+constexpr int INVALID_PARAMETER = onWindows ? 87 : EINVAL;
+constexpr int NO_DIRECTORY = onWindows ? 267 : ENOTDIR;
+constexpr int NAME_TOO_LONG = onWindows ? 206 : ENAMETOOLONG;
 
 zemtc::string text(std::string_view value = "") {
     return {value, zemtc::allocator::global_allocator()};
 }
 
-std::string const LONG_NAME(600, 'n');
+const std::string LONG_NAME(600, 'n');
 
 TEST(Path, Splits) {
-    for (auto const& [path, expected] :
+    for (const auto& [path, expected] :
          std::initializer_list<std::pair<std::string, std::string>>{{"", "|"},
                                                                     {"/", "/|"},
                                                                     {"//", "/|"},
@@ -49,7 +61,7 @@ TEST(Path, Splits) {
 }
 
 TEST(Path, Joins) {
-    for (auto const& [directory, name, expected] :
+    for (const auto& [directory, name, expected] :
          std::initializer_list<std::array<std::string, 3>>{{"dir", "file", "dir/file"},
                                                            {"dir/", "file", "dir/file"},
                                                            {"", "/file", "/file"},
@@ -69,8 +81,8 @@ TEST(Path, FailsAStreamRatherThanCuttingInSilence) {
     joinPath("c", "d", name);
     EXPECT_EQ(printed(directory.view(), '|', name.view()), "a|bc/d");
 
-    for (auto const& [head, tail] :
-         std::initializer_list<std::pair<std::string, char const*>>{{"", ""}, {"1234", "567"}, {LONG_NAME, "a"}}) {
+    for (const auto& [head, tail] :
+         std::initializer_list<std::pair<std::string, const char*>>{{"", ""}, {"1234", "567"}, {LONG_NAME, "a"}}) {
         zemtc::buffer_stream<8> joined;
         joinPath(head.c_str(), tail, joined);
         EXPECT_TRUE(joined.stream().fail()) << head;
@@ -80,8 +92,8 @@ TEST(Path, FailsAStreamRatherThanCuttingInSilence) {
 }
 
 TEST(Path, IsTakenApartIntoFour) {
-    for (auto const& [path, expected] :
-         std::initializer_list<std::pair<char const*, char const*>>{{"a/b.c.txt", "a/|b.c.txt|b.c|txt"},
+    for (const auto& [path, expected] :
+         std::initializer_list<std::pair<const char*, const char*>>{{"a/b.c.txt", "a/|b.c.txt|b.c|txt"},
                                                                     {"a.b\\noext", "a.b\\|noext|noext|"},
                                                                     {".profile", "|.profile||profile"}}) {
         zemtc::string directory = text("old"), file = text("old"), base = text("old"), extension = text("old");
@@ -109,56 +121,59 @@ TEST(FileAccessTypes, ArePrintedAndAddedToErrors) {
 
 struct Files : testing::Test {
     /// Valid until the end of the test.
-    char const* path(std::string const& name) {
+    const char* path(const std::string& name) {
         return paths.emplace(name, directory.path(name)).first->second.c_str();
     }
 
-    int open(char const* name, Mode mode, int flags) { return fileOpen(path(name), mode, 0600, flags, lockFailed); }
+    int open(const char* name, Mode mode, int flags) { return fileOpen(path(name), mode, 0600, flags, lockFailed); }
 
     testing::TemporaryDirectory directory;
     std::map<std::string, std::string> paths;
     bool lockFailed = false;
 };
 
+#ifndef _WIN32
 /// The exit code of a child process, to which the locks of this one are foreign.
-int inOtherProcess(std::function<int()> const& action) {
-    testing::ProcessEnd const end = testing::runInChildProcess([&] { ::_exit(action()); });
+int inOtherProcess(const std::function<int()>& action) {
+    const testing::ProcessEnd end = testing::runInChildProcess([&] { ::_exit(action()); });
     return end.signal != 0 ? -end.signal : end.exitCode;
 }
+#endif
 
 TEST_F(Files, AreOpenedAsTheFlagsSay) {
     EXPECT_EQ(open("file", Mode::ReadWrite, MUST_EXIST), INVALID_FILE_DESCRIPTOR);
-    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(DiagnoseClient::getSystemError(), ENOENT);
     struct Step {
         int flags;
-        char const* written;
-        char const* content;
+        const char* written;
+        const char* content;
     };
-    for (Step const& step : std::initializer_list<Step>{{CREATE_EXCLUSIVE, "abc", "abc"},
+    for (const Step& step : std::initializer_list<Step>{{CREATE_EXCLUSIVE, "abc", "abc"},
                                                         {NO_FLAGS, "d", "dbc"},
                                                         {APPEND, "e", "dbce"},
                                                         {TRUNCATE | MULTI_WRITERS, "fg", "fg"},
                                                         {TRUNCATE, "h", "h"}}) {
-        int const fd = open("file", Mode::WriteOnly, step.flags);
+        const int fd = open("file", Mode::WriteOnly, step.flags);
         fileWrite(fd, step.written, std::strlen(step.written));
         EXPECT_EQ(forceFileSync(fd), 0);
         EXPECT_EQ(fileClose(fd), SYSRC_OK);
         EXPECT_EQ(directory.read("file"), step.content);
     }
     EXPECT_EQ(open("file", Mode::WriteOnly, CREATE_EXCLUSIVE), INVALID_FILE_DESCRIPTOR);
-    EXPECT_EQ(errno, EEXIST);
+    EXPECT_EQ(DiagnoseClient::getSystemError(), FILE_EXISTS);
     EXPECT_FALSE(lockFailed);
-    EXPECT_EQ(getPermissions(path("file")), 0600);
+    EXPECT_EQ(getPermissions(path("file")), onWindows ? 0666 : 0600);
     EXPECT_EQ(forceFileSync(-1), 500);
 }
 
+#ifndef _WIN32
 TEST_F(Files, ASecondWriterIsRefusedAndDestroysNothing) {
     directory.write("file", "precious");
     directory.write("other", "other");
-    int const fd = open("file", Mode::ReadWrite, NO_FLAGS);
+    const int fd = open("file", Mode::ReadWrite, NO_FLAGS);
     EXPECT_TRUE(fileExists(path("file")) && fileSize(path("file")) == 8) << "and neither drops the lock";
 
-    auto const openError = [&](Mode mode, int flags) {
+    const auto openError = [&](Mode mode, int flags) {
         return inOtherProcess([&] { return open("file", mode, flags) >= 0 ? 0 : lockFailed ? errno : 255; });
     };
     EXPECT_EQ(openError(Mode::WriteOnly, TRUNCATE), EAGAIN);
@@ -175,6 +190,7 @@ TEST_F(Files, APipeIsOpenedWithoutBeingTruncated) {
     ASSERT_EQ(::mkfifo(path("pipe"), 0600), 0);
     EXPECT_EQ(fileClose(open("pipe", Mode::ReadWrite, TRUNCATE)), SYSRC_OK);
 }
+#endif
 
 TEST_F(Files, ACopyEqualsItsSource) {
     std::string content;
@@ -185,12 +201,12 @@ TEST_F(Files, ACopyEqualsItsSource) {
     directory.write("longer", content + "old tail");
 
     EXPECT_EQ(fileCopy(path("source"), path("new"), true, false, true), SYSRC_OK);
-    EXPECT_EQ(getPermissions(path("new")), 0664 & getAllowedOpenFileAccessRights());
-    EXPECT_EQ(fileCopy(path("source"), path("new"), true, false, false), EEXIST);
+    EXPECT_EQ(getPermissions(path("new")), (onWindows ? 0666 : 0664) & getAllowedOpenFileAccessRights());
+    EXPECT_EQ(fileCopy(path("source"), path("new"), true, false, false), FILE_EXISTS);
     EXPECT_EQ(fileCopy(path("source"), path("new"), false, true, false), SYSRC_OK);
     EXPECT_EQ(fileCopy(path("source"), path("longer"), false, false, false), SYSRC_OK);
     EXPECT_EQ(fileCopy(path("source"), path("source"), false, false, false), SYSRC_OK);
-    EXPECT_EQ(fileCopy(path("source"), path("source"), false, true, false), EINVAL);
+    EXPECT_EQ(fileCopy(path("source"), path("source"), false, true, false), INVALID_PARAMETER);
     EXPECT_EQ(fileCopy(path("missing"), path("source"), false, false, false), ENOENT);
 
     EXPECT_TRUE(directory.read("new") == content + content);
@@ -198,11 +214,12 @@ TEST_F(Files, ACopyEqualsItsSource) {
     EXPECT_TRUE(directory.read("source") == content);
 }
 
+#ifndef _WIN32
 TEST_F(Files, ACopyThatFallsShortIsAnError) {
     directory.write("source", std::string(10'000, 'a'));
-    for (bool const append : {false, true}) {
+    for (const bool append : {false, true}) {
         EXPECT_EQ(inOtherProcess([&] {
-                      rlimit const limit{1808, 1808};
+                      const rlimit limit{1808, 1808};
                       ::setrlimit(RLIMIT_FSIZE, &limit);
                       std::signal(SIGXFSZ, SIG_IGN);
                       return fileCopy(path("source"), path(append ? "appended" : "copy"), false, append, false);
@@ -210,16 +227,16 @@ TEST_F(Files, ACopyThatFallsShortIsAnError) {
                   EFBIG);
     }
     ASSERT_EQ(::mkfifo(path("pipe"), 0600), 0);
-    int const reader = ::open(path("pipe"), O_RDWR);
+    const int reader = ::open(path("pipe"), O_RDWR);
     EXPECT_EQ(fileCopy(directory.write("small", "a").c_str(), path("pipe"), false, false, true), EINVAL)
         << "a pipe cannot be synchronised";
     ::close(reader);
 }
 
 TEST_F(Files, TellTheirSizeAndTime) {
-    testing::TimeZone const zone("XXX-2");
+    const testing::TimeZone zone("XXX-2");
     directory.write("file", "abc");
-    timespec const times[] = {{}, {1706659200, 999'000'000}};
+    const timespec times[] = {{}, {1706659200, 999'000'000}};
     ASSERT_EQ(::utimensat(AT_FDCWD, path("file"), times, 0), 0);
 
     errno = EINTR;
@@ -235,14 +252,14 @@ TEST_F(Files, TellTheirSizeAndTime) {
 
 TEST_F(Files, LoseAndRegainTheOwnersRightToWrite) {
     struct Case {
-        int (*change)(char const*, bool&);
-        char const* name;
+        int (*change)(const char*, bool&);
+        const char* name;
         int before;
         int after;
         bool flag;
     };
     directory.write("folder/file", "");
-    for (Case const& expected : std::initializer_list<Case>{{makeReadOnly, "folder/file", 0222, 0422, true},
+    for (const Case& expected : std::initializer_list<Case>{{makeReadOnly, "folder/file", 0222, 0422, true},
                                                             {makeReadOnly, "folder/file", 0020, 0020, false},
                                                             {makeWritable, "folder/file", 0040, 0640, true},
                                                             {makeWritable, "folder/file", 0200, 0200, false},
@@ -256,24 +273,26 @@ TEST_F(Files, LoseAndRegainTheOwnersRightToWrite) {
 }
 
 TEST_F(Files, TheCreationMaskIsKnown) {
-    mode_t const mask = ::umask(0);
+    const mode_t mask = ::umask(0);
     ::umask(mask);
     EXPECT_EQ(UMASK, static_cast<int>(mask));
 }
+#endif
 
 TEST_F(Files, APathIsCreatedWholeOrTheObstacleIsNamed) {
     directory.write("file", "");
     EXPECT_EQ(pathCreate(path("a//b/c")), SYSRC_OK);
-    EXPECT_EQ(getPermissions(path("a/b/c")), 0771 & ~UMASK);
+    EXPECT_EQ(getPermissions(path("a/b/c")), onWindows ? 0777 : 0771 & ~UMASK);
     EXPECT_EQ(pathCreate(path("a/b/c/")), SYSRC_ALREADY_EXISTS);
-    EXPECT_EQ(pathCreate(path("file")), ENOTDIR);
-    EXPECT_EQ(pathCreate(path("file/a")), ENOTDIR);
-    EXPECT_EQ(pathCreate(path("d" + std::string(512, '/') + "e")), ENAMETOOLONG);
+    EXPECT_EQ(pathCreate(path("file")), NO_DIRECTORY);
+    EXPECT_EQ(pathCreate(path("file/a")), NO_DIRECTORY);
+    EXPECT_EQ(pathCreate(path("d" + std::string(512, '/') + "e")), NAME_TOO_LONG);
     EXPECT_FALSE(directoryExists(path("d")));
 }
 
+#ifndef _WIN32
 TEST_F(Files, RemovingATreeStaysInsideIt) {
-    std::string const name(200, 'n');
+    const std::string name(200, 'n');
     directory.write("outside/file", "kept");
     directory.write("tree/" + name + '/' + name + '/' + name + "/file", "");
     fs::create_directory_symlink(path("outside"), path("tree/link"));
@@ -303,11 +322,12 @@ TEST_F(Files, AnIteratorVisitsEveryEntry) {
     EXPECT_TRUE(DirectoryIterator(path("empty")) == DirectoryIterator::end());
     EXPECT_TRUE(DirectoryIterator(path("missing")) == DirectoryIterator::end());
 }
+#endif
 
 TEST_F(Files, ACopyOfAnIteratorTakesOver) {
     directory.write("file", "");
-    DirectoryIterator const first(path(""));
-    DirectoryIterator const second = first;
+    const DirectoryIterator first(path(""));
+    const DirectoryIterator second = first;
     DirectoryIterator third(path(""));
     third = second;
     third = *&third;

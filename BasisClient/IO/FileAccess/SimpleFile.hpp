@@ -13,7 +13,7 @@
 namespace FileAccessClient {
 
 /// The process's file-creation mask at the time when the library was loaded.
-extern int const UMASK;
+extern const int UMASK;
 
 /// The permission bits that `UMASK` lets a new file have.
 int getAllowedOpenFileAccessRights();
@@ -21,12 +21,12 @@ int getAllowedOpenFileAccessRights();
 /// Returns the descriptor, or `INVALID_FILE_DESCRIPTOR` with the reason in `errno`. A new file gets the nine low bits
 /// of `accessRights`, so never pass -1. A writer takes the file's exclusive lock unless `flags` holds `MULTI_WRITERS`;
 /// when another process has it, `lockFailed` is set and the file is left untouched.
-int fileOpen(char const* path, Mode mode, int accessRights, int flags, bool& lockFailed);
+int fileOpen(const char* path, Mode mode, int accessRights, int flags, bool& lockFailed);
 int fileClose(int fd);
 
 /// One transfer, which may be short. Return the bytes moved, or -1.
 std::int64_t fileRead(int fd, void* buffer, std::size_t length);
-std::int64_t fileWrite(int fd, void const* buffer, std::size_t length);
+std::int64_t fileWrite(int fd, const void* buffer, std::size_t length);
 
 int fileSync(int fd);
 int fileDataSync(int fd);
@@ -37,8 +37,8 @@ inline constexpr int FORCE_SYNC_FAILED = 500;
 int forceFileSync(int fd);
 
 int fileResize(int fd, std::uint64_t size);
-int fileRename(char const* from, char const* to);
-int fileDelete(char const* path);
+int fileRename(const char* from, const char* to);
+int fileDelete(const char* path);
 
 /// Lock or unlock the whole file, without waiting.
 int fileLock(int fd, bool lock, bool exclusive);
@@ -48,33 +48,33 @@ int fileUnlock(int fd);
 /// Copies under the destination's writer lock; a new destination gets the rights 0664. With `exclusive` it must not
 /// exist. With `append` its content stays in front, and it must not be the source. With `sync` the data has reached the
 /// disk. `SYSRC_OK` means that every byte was written.
-int fileCopy(char const* source, char const* destination, bool exclusive, bool append, bool sync);
+int fileCopy(const char* source, const char* destination, bool exclusive, bool append, bool sync);
 
 /// Whether the path leads to a regular file.
-bool fileExists(char const* path);
+bool fileExists(const char* path);
 
 /// In bytes; -1 on failure. `errno` is 0 unless the call failed.
-std::int64_t fileSize(char const* path);
+std::int64_t fileSize(const char* path);
 std::int64_t fileSize(int fd);
 
 /// Whole seconds in milliseconds since 1970, on the local clock or in UTC; 0 on failure. `errno` is 0 unless the call
 /// failed.
-std::uint64_t fileModificationTime(char const* path);
+std::uint64_t fileModificationTime(const char* path);
 std::uint64_t fileModificationTime(int fd);
-std::uint64_t fileModificationTimeUTC(char const* path);
+std::uint64_t fileModificationTimeUTC(const char* path);
 std::uint64_t fileModificationTimeUTC(int fd);
 
 /// The bytes that an unprivileged user may still fill on the path's file system; -1 on failure.
-std::int64_t freeSpace(char const* path);
+std::int64_t freeSpace(const char* path);
 /// The number of the device that holds the file; -1 on failure.
-std::int64_t getDeviceID(char const* path);
+std::int64_t getDeviceID(const char* path);
 
 /// The nine permission bits; -1 on failure.
-int getPermissions(char const* path);
-int setPermissions(char const* path, int rights);
+int getPermissions(const char* path);
+int setPermissions(const char* path, int rights);
 
 /// Take away or give the owner's right to write; the rights of group and others stay. The flag tells the former state.
-int makeReadOnly(char const* path, bool& wasWritable);
-int makeWritable(char const* path, bool& wasReadOnly);
+int makeReadOnly(const char* path, bool& wasWritable);
+int makeWritable(const char* path, bool& wasReadOnly);
 
 }  // namespace FileAccessClient

@@ -62,8 +62,8 @@ void Barrier::resetForReuse() noexcept {
     }
 }
 
-void Barrier::reportError(char const* message, Context* word) {
-    char const* name = nullptr;
+void Barrier::reportError(const char* message, Context* word) {
+    const char* name = nullptr;
     switch (reinterpret_cast<std::uintptr_t>(word)) {
     case IDLE: name = "<null>"; break;
     case SIGNALED: name = "<signal_before_wait>"; break;

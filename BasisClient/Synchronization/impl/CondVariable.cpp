@@ -16,12 +16,12 @@ CondVariable::~CondVariable() {
 
 bool CondVariable::timedWait(Mutex& mutex, std::uint64_t timeout, ExecutionClient::Context& context) noexcept {
     mutex.setOwnerPtr(impl::NO_OWNER, impl::ownerOf(context), context);
-    std::int32_t const lockCount = std::exchange(mutex.m_LockCount, 0);
+    const std::int32_t lockCount = std::exchange(mutex.m_LockCount, 0);
     if (m_WaiterCount++ == 0) {
         m_pWaiterMutex.store(&mutex, std::memory_order_relaxed);
     }
 
-    bool const timedOut = m_condition.timedWait(mutex.m_systemMutex, timeout);
+    const bool timedOut = m_condition.timedWait(mutex.m_systemMutex, timeout);
 
     mutex.resumeAfterWait(context, lockCount);
     if (--m_WaiterCount == 0) {

@@ -7,12 +7,12 @@
 
 namespace SynchronizationClient::impl {
 
-inline Owner ownerOf(ExecutionClient::Context const& context) noexcept {
+inline Owner ownerOf(const ExecutionClient::Context& context) noexcept {
     return reinterpret_cast<Owner>(&context);
 }
 
 /// Says in a word why a lock with this owner can't be destroyed.
-constexpr char const* describeOwner(Owner owner) noexcept {
+constexpr const char* describeOwner(Owner owner) noexcept {
     switch (owner) {
     case NO_OWNER: return "no owner";
     case DETACHED_OWNER: return "owner detached";

@@ -13,8 +13,8 @@ using DiagnoseClient::failAssertion;
 using DiagnoseClient::FailedCondition;
 
 /// A message argument for a word that holds an owner, an address or a marker.
-inline zemtc::msgarg_ptr addressArgument(char const* name, std::uintptr_t word) noexcept {
-    return zemtc::msgarg_ptr(name, reinterpret_cast<void const*>(word));
+inline zemtc::msgarg_ptr addressArgument(const char* name, std::uintptr_t word) noexcept {
+    return zemtc::msgarg_ptr(name, reinterpret_cast<const void*>(word));
 }
 
 /// Raises the error that `definition` returns unless `rc`, the result of a system call, is 0.

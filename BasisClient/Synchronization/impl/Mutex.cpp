@@ -9,7 +9,7 @@ using ExecutionClient::Context;
 using ExecutionClient::impl::TLSInstance;
 
 Mutex::~Mutex() {
-    Owner const firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
+    const Owner firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
     if (firstOwner != NO_OWNER || m_LockCount != 0) {
         failAssertion("m_LockCount==0 && s_pInvalidContextPtr == firstOwner",
                       Synchronization__ERR_MUTEX_LOCKED_UNEXPECTED(), zemtc::message_argument("lockCount", m_LockCount),
@@ -54,7 +54,7 @@ bool Mutex::timedWaitLock(std::uint64_t /*timeout*/) noexcept {
 }
 
 bool Mutex::isSelfOwned() const noexcept {
-    Context const* const current = TLSInstance;
+    const Context* const current = TLSInstance;
     return current != nullptr && current != ExecutionClient::impl::invalidContext() && owner() == ownerOf(*current);
 }
 
@@ -82,10 +82,10 @@ void Mutex::attachToCurrentContext() noexcept {
 }
 
 void Mutex::failOwner(Owner found, Owner expected, Context& context) noexcept {
-    auto const address = zemtc::msgarg_ptr("addr", this);
-    auto const expectedOwner = addressArgument("expected", expected);
-    auto const name = zemtc::msgarg_text("context", context.getExecutionContextName());
-    auto const contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
+    const auto address = zemtc::msgarg_ptr("addr", this);
+    const auto expectedOwner = addressArgument("expected", expected);
+    const auto name = zemtc::msgarg_text("context", context.getExecutionContextName());
+    const auto contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
     if (found == NO_OWNER) {
         failAssertion("0",
                       "mutex at $addr$ not locked but expected with $expected$ by context $context$ at $contextaddr$",
@@ -105,10 +105,10 @@ void Mutex::failOwner(Owner found, Owner expected, Context& context) noexcept {
 }
 
 void Mutex::failUnlock(Context& context) noexcept {
-    auto const address = zemtc::msgarg_ptr("addr", this);
-    auto const name = zemtc::msgarg_text("context", context.getExecutionContextName());
-    auto const contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
-    Owner const found = owner();
+    const auto address = zemtc::msgarg_ptr("addr", this);
+    const auto name = zemtc::msgarg_text("context", context.getExecutionContextName());
+    const auto contextAddress = zemtc::msgarg_ptr("contextaddr", &context);
+    const Owner found = owner();
     if (found == DETACHED_OWNER) {
         failAssertion(
             "0", "Mutex at $addr$ locked but in detached state, but unlocking by context $context$ at $contextaddr$",
@@ -119,7 +119,7 @@ void Mutex::failUnlock(Context& context) noexcept {
                   address, name, contextAddress, addressArgument("ownerId", found));
 }
 
-void Mutex::failState(char const* message, char const* condition) noexcept {
+void Mutex::failState(const char* message, const char* condition) noexcept {
     failAssertion(condition, message, zemtc::msgarg_ptr("addr", this), addressArgument("owner", owner()),
                   zemtc::message_argument("lockcount", m_LockCount));
 }

@@ -1,7 +1,7 @@
 #include "BasisClient/Synchronization/ReadWriteLock.hpp"
 
+#include "BasisClient/Synchronization/Countdown.hpp"
 #include "BasisClient/Synchronization/impl/ContextOwner.hpp"
-#include "BasisClient/Synchronization/impl/Countdown.hpp"
 #include "BasisClient/Synchronization/impl/Failure.hpp"
 
 namespace SynchronizationClient {
@@ -14,11 +14,11 @@ namespace {
 /// The bits that may stand beside shared holds.
 constexpr std::uint64_t SHARABLE_BITS = RWL_SHRD_MASK | RWL_INTD_LOCK;
 
-auto bitsArgument(char const* name, std::uint64_t bits) noexcept {
+auto bitsArgument(const char* name, std::uint64_t bits) noexcept {
     return zemtc::message_argument(name, bits);
 }
 
-auto nameArgument(Context const& context) noexcept {
+auto nameArgument(const Context& context) noexcept {
     return zemtc::msgarg_text("context", context.getExecutionContextName());
 }
 
@@ -28,20 +28,20 @@ Context& contextOrSelf(Context* context) {
 
 /// Raises the error for one shared hold more than the word can count.
 template <class... Arguments>
-[[noreturn]] void failTooManyShared(std::uint64_t bits, Arguments const&... further) {
+[[noreturn]] void failTooManyShared(std::uint64_t bits, const Arguments&... further) {
     failAssertion("new_LockCount == (new_LockCount & impl::RWL_SHRD_MASK)",
                   Synchronization__ERR_RWLOCK_TOOMANY_SHARED(), bitsArgument("LockBits", bits),
                   bitsArgument("new_LockCount", (bits & RWL_SHRD_MASK) + 1), further...);
 }
 
 template <class... Arguments>
-[[noreturn]] void failOwnerWith(char const* message, ReadWriteLock const* lock, Owner expected, Context const& context,
-                                Arguments const&... further) {
+[[noreturn]] void failOwnerWith(const char* message, const ReadWriteLock* lock, Owner expected, const Context& context,
+                                const Arguments&... further) {
     failAssertion("0", message, zemtc::msgarg_ptr("addr", lock), addressArgument("expected", expected),
                   nameArgument(context), zemtc::msgarg_ptr("contextaddr", &context), further...);
 }
 
-[[noreturn]] void failOwner(ReadWriteLock const* lock, Owner found, Owner expected, Context const& context) {
+[[noreturn]] void failOwner(const ReadWriteLock* lock, Owner found, Owner expected, const Context& context) {
     switch (found) {
     case NO_OWNER:
         failOwnerWith("rwlock at $addr$ not locked but expected with $expected$ by context $context$ at $contextaddr$",
@@ -68,7 +68,7 @@ template <class... Arguments>
 }  // namespace
 
 ReadWriteLock::~ReadWriteLock() {
-    Owner const firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
+    const Owner firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
     if (firstOwner != NO_OWNER || isLocked()) {
         failAssertion("m_LockBits==0 && s_pInvalidContextPtr == firstOwner",
                       Synchronization__ERR_RWLOCK_LOCKED_UNEXPECTED(),
@@ -79,7 +79,7 @@ ReadWriteLock::~ReadWriteLock() {
 }
 
 void ReadWriteLock::setOwnerPtr(Owner next, Owner expected, Context& context) noexcept {
-    Owner const found = owner();
+    const Owner found = owner();
     m_pOwner.store(next, std::memory_order_relaxed);
     if (found != expected) [[unlikely]] {
         failOwner(this, found, expected, context);
@@ -90,7 +90,7 @@ void ReadWriteLock::setOwnerPtr(Owner next, Owner expected, Context& context) no
 
 /// Enters a hold that the caller has on the system lock into the lock word, as do the other `record` functions.
 inline void ReadWriteLock::recordShared() noexcept {
-    std::uint64_t const before = m_LockBits.fetch_add(1);
+    const std::uint64_t before = m_LockBits.fetch_add(1);
     if ((before & RWL_SHRD_MASK) == RWL_SHRD_MASK) [[unlikely]] {
         failTooManyShared(before, bitsArgument("lockCount", 1));
     }
@@ -123,11 +123,11 @@ bool ReadWriteLock::timedWaitLockShared(Context& context, std::uint64_t timeout,
     if (tryLockSharedLL(&context, lockCount)) {
         return false;
     }
-    Countdown const countdown(timeout);
+    const Countdown countdown(timeout);
     if (m_LLPromoEvent.timedWait(timeout)) {
         return true;
     }
-    auto const remaining = countdown.remaining();
+    const auto remaining = countdown.remaining();
     if (!remaining || m_systemLock.timedWaitLockShared(*remaining)) {
         return true;
     }
@@ -136,7 +136,7 @@ bool ReadWriteLock::timedWaitLockShared(Context& context, std::uint64_t timeout,
 }
 
 void ReadWriteLock::unlockShared(Context& context, std::uint64_t unlockCount) noexcept {
-    std::uint64_t const before = m_LockBits.fetch_sub(unlockCount);
+    const std::uint64_t before = m_LockBits.fetch_sub(unlockCount);
     if ((before & RWL_SHRD_MASK) < unlockCount) [[unlikely]] {
         failAssertion("old_SharedCount >= lockCount", Synchronization__ERR_RWLOCK_NOTENOUGH_SHARED(),
                       nameArgument(context), bitsArgument("LockBits", before),
@@ -149,14 +149,14 @@ void ReadWriteLock::unlockShared(Context& context, std::uint64_t unlockCount) no
 
 /// One more hold for somebody who has one.
 void ReadWriteLock::addSharedHold() noexcept {
-    std::uint64_t const before = m_LockBits.fetch_add(1);
+    const std::uint64_t before = m_LockBits.fetch_add(1);
     if ((before & RWL_SHRD_MASK) == 0) {
         failAssertion("old_LockCount>0");
     }
     if ((before & RWL_SHRD_MASK) == RWL_SHRD_MASK) {
         failTooManyShared(before);
     }
-    m_systemLock.lockShared();
+    DIAGNOSE_ASSERT(m_systemLock.tryLockSharedAgain());  // it must not queue behind a writer who waits for it
 }
 
 // Intent holds
@@ -164,11 +164,11 @@ void ReadWriteLock::addSharedHold() noexcept {
 /// Takes the writer mutex and then the system lock within one time-out; both or neither. True means timed out.
 bool ReadWriteLock::timedOutAsWriter(std::uint64_t timeout,
                                      bool (SystemReadWriteLock::*timedWaitLock)(std::uint64_t)) noexcept {
-    Countdown const countdown(timeout);
+    const Countdown countdown(timeout);
     if (m_writerMutex.timedWaitLock(timeout)) {
         return true;
     }
-    auto const remaining = countdown.remaining();
+    const auto remaining = countdown.remaining();
     if (!remaining || (m_systemLock.*timedWaitLock)(*remaining)) {
         m_writerMutex.unlock();
         return true;
@@ -177,7 +177,7 @@ bool ReadWriteLock::timedOutAsWriter(std::uint64_t timeout,
 }
 
 void ReadWriteLock::recordIntent(Context& context) noexcept {
-    std::uint64_t const before = m_LockBits.fetch_or(RWL_INTD_LOCK);
+    const std::uint64_t before = m_LockBits.fetch_or(RWL_INTD_LOCK);
     if ((before & ~RWL_SHRD_MASK) != 0) [[unlikely]] {
         failAssertion("old_LockBits == (old_LockBits & impl::RWL_SHRD_MASK)", "oldLockBits = $old$",
                       bitsArgument("old", before));
@@ -188,7 +188,7 @@ void ReadWriteLock::recordIntent(Context& context) noexcept {
 /// Ends the intent hold but for the writer mutex.
 void ReadWriteLock::clearIntent(Context& context) noexcept {
     setOwnerPtr(NO_OWNER, ownerOf(context), context);
-    std::uint64_t const before = m_LockBits.fetch_and(~RWL_INTD_LOCK);
+    const std::uint64_t before = m_LockBits.fetch_and(~RWL_INTD_LOCK);
     if ((before & RWL_INTD_LOCK) == 0) [[unlikely]] {
         failAssertion("old_LockBits & impl::RWL_INTD_LOCK", Synchronization__ERR_RWLOCK_NOTINTEND(),
                       nameArgument(context), bitsArgument("LockBits", before));
@@ -304,7 +304,7 @@ void ReadWriteLock::demoteToShared(Context& context, std::uint64_t lockCount) no
     DIAGNOSE_ASSERT(lockCount == 1);
     setOwnerPtr(NO_OWNER, ownerOf(context), context);
 
-    std::uint64_t const before = m_LockBits.fetch_and(~RWL_LOCK_MASK);
+    const std::uint64_t before = m_LockBits.fetch_and(~RWL_LOCK_MASK);
     if ((before & RWL_LOCK_MASK) == 0) {
         failAssertion("old_LockBits & impl::RWL_LOCK_MASK", Synchronization__ERR_RWLOCK_NOTEXCLUSIVE(),
                       nameArgument(context), bitsArgument("LockBits", before));

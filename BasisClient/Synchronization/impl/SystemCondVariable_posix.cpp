@@ -4,6 +4,7 @@
 
 #include "BasisClient/Synchronization/impl/Deadline_posix.hpp"
 #include "BasisClient/Synchronization/impl/Failure.hpp"
+#include "zemt/raise.hpp"
 
 namespace SynchronizationClient {
 
@@ -54,10 +55,10 @@ private:
 };
 
 SystemCondVariable::SystemCondVariable() {
-    if (int const rc = initializeOnMonotonicClock(m_native); rc != 0) {
+    if (const int rc = initializeOnMonotonicClock(m_native); rc != 0) {
         // No assertion error, for that would end the process.
-        int const savedError = errno;
-        zemtc::exception error(__FILE__, __LINE__, Synchronization__ERR_SYS_CONDVAR_INIT());
+        const int savedError = errno;
+        auto error = zemtc::make_error(Synchronization__ERR_SYS_CONDVAR_INIT());
         error << zemtc::msgarg_text("condition", "!rc") << zemtc::msgarg_sysrc(rc);
         errno = savedError;
         zemtc::tThrow(error);
@@ -69,7 +70,7 @@ SystemCondVariable::~SystemCondVariable() {
 }
 
 void SystemCondVariable::wait(SystemMutex& mutex) noexcept {
-    SuspendedHold const suspended(mutex);
+    const SuspendedHold suspended(mutex);
     checkSystemCall(::pthread_cond_wait(&m_native, &mutex.m_native), Synchronization__ERR_SYS_CONDVAR_WAIT, "!rc");
 }
 
@@ -78,8 +79,8 @@ bool SystemCondVariable::timedWait(SystemMutex& mutex, std::uint64_t timeout) no
         wait(mutex);
         return false;
     }
-    SuspendedHold const suspended(mutex);
-    timespec const deadline = deadlineAfter(timeout, CLOCK_MONOTONIC);
+    const SuspendedHold suspended(mutex);
+    const timespec deadline = deadlineAfter(timeout, CLOCK_MONOTONIC);
     int rc = 0;
     do {
         rc = ::pthread_cond_timedwait(&m_native, &mutex.m_native, &deadline);

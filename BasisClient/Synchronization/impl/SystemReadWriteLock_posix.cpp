@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "BasisClient/Synchronization/impl/Countdown.hpp"
+#include "BasisClient/Synchronization/Countdown.hpp"
 #include "BasisClient/Synchronization/impl/Deadline_posix.hpp"
 #include "BasisClient/Synchronization/impl/Failure.hpp"
 
@@ -18,7 +18,7 @@ SystemReadWriteLock::SystemReadWriteLock() noexcept {
 }
 
 SystemReadWriteLock::~SystemReadWriteLock() {
-    if (std::int64_t const counter = m_Counter.load(); m_pOwner.load() != NO_OWNER || counter != 0) {
+    if (const std::int64_t counter = m_Counter.load(); m_pOwner.load() != NO_OWNER || counter != 0) {
         failUnexpected("m_pOwner == NULL && m_Counter == 0", counter);
     }
     ::pthread_rwlock_destroy(&m_native);
@@ -26,18 +26,18 @@ SystemReadWriteLock::~SystemReadWriteLock() {
 
 /// Called with the native lock. Lets go of it and returns false when the lock turns out to be held in detached state.
 inline bool SystemReadWriteLock::recordHold(Mode mode) noexcept {
-    Owner const owner = m_pOwner.load(RELAXED);
+    const Owner owner = m_pOwner.load(RELAXED);
     if (owner == DETACHED_OWNER) [[unlikely]] {
         ::pthread_rwlock_unlock(&m_native);
         return false;
     }
     if (mode == Mode::Shared) {
-        std::int64_t const before = m_Counter.fetch_add(1, RELAXED);
+        const std::int64_t before = m_Counter.fetch_add(1, RELAXED);
         if (owner != NO_OWNER || before < 0 || before == std::numeric_limits<std::int64_t>::max()) [[unlikely]] {
             failUnexpected("m_pOwner == NULL && count > 0", m_Counter.load());
         }
     } else {
-        if (std::int64_t const counter = m_Counter.load(RELAXED); owner != NO_OWNER || counter != 0) [[unlikely]] {
+        if (const std::int64_t counter = m_Counter.load(RELAXED); owner != NO_OWNER || counter != 0) [[unlikely]] {
             failUnexpected("m_pOwner == NULL && m_Counter == 0", counter);
         }
         m_Counter.store(EXCLUSIVE, RELAXED);
@@ -46,8 +46,8 @@ inline bool SystemReadWriteLock::recordHold(Mode mode) noexcept {
     return true;
 }
 
-inline void SystemReadWriteLock::acquire(Mode mode) noexcept {
-    auto const lock = mode == Mode::Shared ? ::pthread_rwlock_rdlock : ::pthread_rwlock_wrlock;
+void SystemReadWriteLock::acquire(Mode mode) noexcept {
+    const auto lock = mode == Mode::Shared ? ::pthread_rwlock_rdlock : ::pthread_rwlock_wrlock;
     for (;;) {
         checkSystemCall(lock(&m_native), Synchronization__ERR_SYS_RW_LOCK, "rc == 0");
         if (recordHold(mode)) [[likely]] {
@@ -58,8 +58,8 @@ inline void SystemReadWriteLock::acquire(Mode mode) noexcept {
     }
 }
 
-inline bool SystemReadWriteLock::tryAcquire(Mode mode) noexcept {
-    auto const tryLock = mode == Mode::Shared ? ::pthread_rwlock_tryrdlock : ::pthread_rwlock_trywrlock;
+bool SystemReadWriteLock::tryAcquire(Mode mode) noexcept {
+    const auto tryLock = mode == Mode::Shared ? ::pthread_rwlock_tryrdlock : ::pthread_rwlock_trywrlock;
     return tryLock(&m_native) == 0 && recordHold(mode);
 }
 
@@ -69,14 +69,14 @@ bool SystemReadWriteLock::timedAcquire(Mode mode, std::uint64_t timeout) noexcep
         acquire(mode);
         return false;
     }
-    auto const timedLock = mode == Mode::Shared ? ::pthread_rwlock_timedrdlock : ::pthread_rwlock_timedwrlock;
-    timespec const deadline = deadlineAfter(timeout, CLOCK_REALTIME);
-    Countdown const countdown(timeout);
+    const auto timedLock = mode == Mode::Shared ? ::pthread_rwlock_timedrdlock : ::pthread_rwlock_timedwrlock;
+    const timespec deadline = deadlineAfter(timeout, CLOCK_REALTIME);
+    const Countdown countdown(timeout);
     while (timedLock(&m_native, &deadline) == 0) {
         if (recordHold(mode)) {
             return false;
         }
-        auto const remaining = countdown.remaining();
+        const auto remaining = countdown.remaining();
         if (!remaining || m_attachGate.timedWait(*remaining)) {
             break;
         }
@@ -85,20 +85,8 @@ bool SystemReadWriteLock::timedAcquire(Mode mode, std::uint64_t timeout) noexcep
     return true;
 }
 
-void SystemReadWriteLock::lockExclusive() noexcept {
-    acquire(Mode::Exclusive);
-}
-
-bool SystemReadWriteLock::tryLockExclusive() noexcept {
-    return tryAcquire(Mode::Exclusive);
-}
-
-bool SystemReadWriteLock::timedWaitLockExclusive(std::uint64_t timeout) noexcept {
-    return timedAcquire(Mode::Exclusive, timeout);
-}
-
 void SystemReadWriteLock::unlockExclusive() noexcept {
-    std::int64_t const counter = m_Counter.load(RELAXED);
+    const std::int64_t counter = m_Counter.load(RELAXED);
     if (m_pOwner.load(RELAXED) != currentThread() || counter != EXCLUSIVE) [[unlikely]] {
         failUnexpected("m_pOwner == CURRENT_THREAD && m_Counter == -1", counter);
     }
@@ -107,20 +95,12 @@ void SystemReadWriteLock::unlockExclusive() noexcept {
     ::pthread_rwlock_unlock(&m_native);
 }
 
-void SystemReadWriteLock::lockShared() noexcept {
-    acquire(Mode::Shared);
-}
-
-bool SystemReadWriteLock::tryLockShared() noexcept {
+bool SystemReadWriteLock::tryLockSharedAgain() noexcept {
     return tryAcquire(Mode::Shared);
 }
 
-bool SystemReadWriteLock::timedWaitLockShared(std::uint64_t timeout) noexcept {
-    return timedAcquire(Mode::Shared, timeout);
-}
-
 void SystemReadWriteLock::unlockShared() noexcept {
-    std::int64_t const before = m_Counter.fetch_sub(1, RELAXED);
+    const std::int64_t before = m_Counter.fetch_sub(1, RELAXED);
     if (m_pOwner.load(RELAXED) != NO_OWNER || before < 1) [[unlikely]] {
         failUnexpected("m_pOwner == NULL && m_Counter > 0", before);
     }
@@ -149,33 +129,6 @@ void SystemReadWriteLock::attachToCurrentContext() noexcept {
     checkSystemCall(::pthread_rwlock_wrlock(&m_native), Synchronization__ERR_SYS_RW_LOCK, "rc == 0");
     m_pOwner.store(currentThread(), RELAXED);
     m_attachGate.signal();
-}
-
-void SystemReadWriteLock::failUnexpected(char const* condition, std::int64_t counter) const noexcept {
-    failAssertion(condition, Synchronization__ERR_SYS_RW_LOCKED_UNEXPECTED(),
-                  addressArgument("m_pOwner", m_pOwner.load()), zemtc::message_argument("m_Counter", counter));
-}
-
-SystemUncheckedSharedHandle::SystemUncheckedSharedHandle(SystemReadWriteLock& lock) noexcept
-    : m_word(reinterpret_cast<std::uintptr_t>(&lock) | TAG) {
-    lock.lockShared();
-}
-
-SystemUncheckedSharedHandle::~SystemUncheckedSharedHandle() {
-    if (m_word != 0) {
-        get()->unlockShared();
-    }
-}
-
-SystemUncheckedSharedHandle SystemUncheckedSharedHandle::copy() const noexcept {
-    SystemUncheckedSharedHandle second;
-    if (m_word != 0) {
-        SystemReadWriteLock& rwlock = *get();
-        DIAGNOSE_ASSERT(rwlock.isLockedShared());
-        DIAGNOSE_ASSERT(rwlock.tryLockShared());
-        second.m_word = m_word;
-    }
-    return second;
 }
 
 }  // namespace SynchronizationClient

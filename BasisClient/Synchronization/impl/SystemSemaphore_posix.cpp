@@ -26,7 +26,7 @@ int uninterrupted(Call call) noexcept {
 }  // namespace
 
 SemaphoreBase::SemaphoreBase(std::uint64_t initialCount) noexcept {
-    int const rc = initialCount > UINT_MAX
+    const int rc = initialCount > UINT_MAX
                        ? EINVAL
                        : uninterrupted([&] { return ::sem_init(&m_native, 0, static_cast<unsigned>(initialCount)); });
     checkSystemCall(rc, Synchronization__ERR_SYS_SEM_INIT, "false");
@@ -37,7 +37,7 @@ int SemaphoreBase::destroyNative() noexcept {
         return 0;
     }
     // A system that still has a waiter on the semaphore gets the chance to let it go.
-    bool const destroyed = errno == EBUSY && ::sem_post(&m_native) == 0 && ::sem_destroy(&m_native) == 0;
+    const bool destroyed = errno == EBUSY && ::sem_post(&m_native) == 0 && ::sem_destroy(&m_native) == 0;
     return destroyed ? 0 : errno;
 }
 
@@ -46,21 +46,11 @@ void SemaphoreBase::wait() noexcept {
 }
 
 bool SemaphoreBase::tryWait() noexcept {
-    int const rc = uninterrupted([&] { return ::sem_trywait(&m_native); });
+    const int rc = uninterrupted([&] { return ::sem_trywait(&m_native); });
     if (rc == EAGAIN) {
         return false;
     }
     checkSystemCall(rc, Synchronization__ERR_SYS_SEM_WAIT, "false");
-    return true;
-}
-
-bool SemaphoreBase::tryWait(std::uint64_t count) noexcept {
-    for (std::uint64_t taken = 0; taken < count; ++taken) {
-        if (!tryWait()) {
-            signal(taken);
-            return false;
-        }
-    }
     return true;
 }
 
@@ -74,10 +64,6 @@ void SemaphoreBase::signal(std::uint64_t count) noexcept {
     }
 }
 
-SystemTimedSemaphore::~SystemTimedSemaphore() {
-    checkSystemCall(destroyNative(), Synchronization__ERR_SYS_SEM_DESTROY, "false");
-}
-
 bool SystemTimedSemaphore::timedWait(std::uint64_t timeout, std::uint64_t count) noexcept {
     if (timeout == 0) {
         for (; count > 0; --count) {
@@ -85,23 +71,15 @@ bool SystemTimedSemaphore::timedWait(std::uint64_t timeout, std::uint64_t count)
         }
         return false;
     }
-    timespec const deadline = deadlineAfter(timeout, CLOCK_REALTIME);
+    const timespec deadline = deadlineAfter(timeout, CLOCK_REALTIME);
     for (std::uint64_t taken = 0; taken < count; ++taken) {
-        int const rc = uninterrupted([&] { return ::sem_timedwait(&m_native, &deadline); });
+        const int rc = uninterrupted([&] { return ::sem_timedwait(&m_native, &deadline); });
         if (rc == ETIMEDOUT) {
             signal(taken);
             return true;
         }
         checkSystemCall(rc, Synchronization__ERR_SYS_SEM_WAIT, "false");
     }
-    return false;
-}
-
-bool SystemTimedSemaphore::isInUse() noexcept {
-    if (!tryWait()) {
-        return true;
-    }
-    signal();
     return false;
 }
 

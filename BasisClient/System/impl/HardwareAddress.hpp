@@ -18,7 +18,7 @@ std::optional<HardwareAddress> getFirstMACAddress();
 ///     bits 31-24   address byte 0
 ///     bits 23-16   address byte 5
 ///     below        the bits of the start time that the sequence has no room for
-std::uint64_t makeNodeWord(std::optional<HardwareAddress> const& address, std::uint32_t processId,
+std::uint64_t makeNodeWord(const std::optional<HardwareAddress>& address, std::uint32_t processId,
                            std::uint64_t startTime) noexcept;
 
 }  // namespace SystemClient::impl

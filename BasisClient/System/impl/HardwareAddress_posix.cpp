@@ -14,8 +14,8 @@
 namespace SystemClient::impl {
 namespace {
 
-void traceFailure(char const* what) {
-    int const error = DiagnoseClient::getSystemError();
+void traceFailure(const char* what) {
+    const int error = DiagnoseClient::getSystemError();
     char text[256];
     DiagnoseClient::getSystemErrorMessage(error, text, sizeof text);
     DIAGNOSE_TRACE(DiagnoseClient::TRACE_BASIS, Warning) << what << error << '-' << text;
@@ -24,7 +24,7 @@ void traceFailure(char const* what) {
 }  // namespace
 
 std::optional<HardwareAddress> getFirstMACAddress() {
-    FileDescriptor const socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const FileDescriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (!socket.isOpen()) {
         traceFailure("Cannot open socket: ");
         return std::nullopt;

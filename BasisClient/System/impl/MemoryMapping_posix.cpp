@@ -7,19 +7,20 @@
 #include "BasisClient/Diagnose/TraceStream.hpp"
 #include "BasisClient/ErrorCodes.hpp"
 #include "BasisClient/System/FileDescriptor.hpp"
+#include "zemt/raise.hpp"
 
 namespace SystemClient {
 namespace {
 
-[[noreturn]] void throwOpenError(char const* path, int error) {
-    zemtc::exception failure(__FILE__, __LINE__, System__ERR_SYS_MEMORYMAP_OPEN_ERR());
+[[noreturn]] void throwOpenError(const char* path, int error) {
+    auto failure = zemtc::make_error(System__ERR_SYS_MEMORYMAP_OPEN_ERR());
     failure << zemtc::msgarg_text("name", path) << zemtc::msgarg_sysrc(error);
     errno = error;
     zemtc::tThrow(failure);
 }
 
-std::uint64_t sizeFromOffset(char const* path, int fd, std::uint64_t offset) {
-    off_t const end = UX::lseek(fd, 0, SEEK_END);
+std::uint64_t sizeFromOffset(const char* path, int fd, std::uint64_t offset) {
+    const off_t end = UX::lseek(fd, 0, SEEK_END);
     if (end < 0 || static_cast<std::uint64_t>(end) < offset) {
         throwOpenError(path, end < 0 ? errno : EINVAL);
     }
@@ -31,17 +32,17 @@ std::uint64_t sizeFromOffset(char const* path, int fd, std::uint64_t offset) {
 MemoryMapping::MemoryMapping(zemtc::allocator& allocator, std::uint64_t offsetInPage, std::uint64_t size, int flags)
     : allocated_refcounted(allocator), m_offsetInPage(offsetInPage), m_size(size), m_flags(flags) {}
 
-zemtc::releasable_handle<MemoryMapping> MemoryMapping::open(zemtc::allocator& allocator, char const* path,
+zemtc::releasable_handle<MemoryMapping> MemoryMapping::open(zemtc::allocator& allocator, const char* path,
                                                             std::uint64_t size, std::uint64_t offset, int flags) {
-    bool const writable = (flags & WRITABLE) != 0;
-    FileDescriptor const file(UX::open(path, (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC, 0));
+    const bool writable = (flags & WRITABLE) != 0;
+    const FileDescriptor file(UX::open(path, (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC, 0));
     if (!file.isOpen()) {
         throwOpenError(path, errno);
     }
     if (size == TO_END_OF_FILE) {
         size = sizeFromOffset(path, file.get(), offset);
     }
-    std::uint64_t const offsetInPage = offset % getSystemPageSize();
+    const std::uint64_t offsetInPage = offset % getSystemPageSize();
     if (size > std::numeric_limits<std::uint64_t>::max() - offsetInPage) {
         throwOpenError(path, EOVERFLOW);
     }
@@ -50,7 +51,7 @@ zemtc::releasable_handle<MemoryMapping> MemoryMapping::open(zemtc::allocator& al
     zemtc::releasable_handle<MemoryMapping> mapping;
     new (mapping.mem_ref(), allocator) MemoryMapping(allocator, offsetInPage, size, flags);
 
-    int const protection = PROT_READ | (writable ? PROT_WRITE : 0) | ((flags & EXECUTABLE) != 0 ? PROT_EXEC : 0);
+    const int protection = PROT_READ | (writable ? PROT_WRITE : 0) | ((flags & EXECUTABLE) != 0 ? PROT_EXEC : 0);
     void* const pages =
         UX::mmap(nullptr, mapping->mappedLength(), protection, (flags & PRIVATE) != 0 ? MAP_PRIVATE : MAP_SHARED,
                  file.get(), static_cast<off_t>(offset - offsetInPage));
@@ -63,7 +64,7 @@ zemtc::releasable_handle<MemoryMapping> MemoryMapping::open(zemtc::allocator& al
 
 MemoryMapping::~MemoryMapping() {
     if (m_baseAddress != nullptr && UX::munmap(m_baseAddress, mappedLength()) != 0) {
-        int const error = errno;
+        const int error = errno;
         DIAGNOSE_TRACE(DiagnoseClient::TRACE_BASIS, Error)
             << "Unmap failed (~MemoryMapping()): RC=" << error << ", length=" << mappedLength()
             << ", base=" << m_baseAddress;
@@ -71,14 +72,14 @@ MemoryMapping::~MemoryMapping() {
 }
 
 void MemoryMapping::flushMapping() noexcept {
-    zemtc::msgarg_ptr const base("base", m_baseAddress);
-    zemtc::message_argument const length("length", mappedLength());
+    const zemtc::msgarg_ptr base("base", m_baseAddress);
+    const zemtc::message_argument length("length", mappedLength());
     if ((m_flags & (PRIVATE | WRITABLE)) != WRITABLE) {
         DiagnoseClient::failAssertion("false", System__ERR_SYS_MEMORYMAP_FLUSHINVALID_ERR(), base, length,
                                       zemtc::message_argument("flags", m_flags));
     }
     if (::msync(m_baseAddress, mappedLength(), MS_SYNC) != 0) {
-        zemtc::msgarg_sysrc const error(errno);
+        const zemtc::msgarg_sysrc error(errno);
         DiagnoseClient::failAssertion("false", System__ERR_SYS_MEMORYMAP_FLUSH_ERR(), base, length, error);
     }
 }

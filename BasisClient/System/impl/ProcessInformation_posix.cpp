@@ -11,7 +11,7 @@ std::int32_t ProcessInformation::getProcessID() noexcept {
 }
 
 std::uint64_t getSystemPageSize() noexcept {
-    static auto const pageSize = static_cast<std::uint64_t>(::getpagesize());
+    static const auto pageSize = static_cast<std::uint64_t>(::getpagesize());
     return pageSize;
 }
 

@@ -44,10 +44,10 @@ bool isFailure(Result result) {
 /// since callers often trace before they look at it.
 template <Retry rule = Retry::WithoutErrorNumber, class Call>
 auto repeat(Call call) {
-    int const previousError = errno;
+    const int previousError = errno;
     for (int calls = 0;;) {
         errno = 0;
-        auto const result = call();
+        const auto result = call();
         if (!isFailure(result)) {
             errno = previousError;
             return result;
@@ -68,7 +68,7 @@ auto repeat(Call call) {
 /// Linux releases a descriptor even when closing it is interrupted: a second call could close somebody else's.
 template <class Call>
 int closeOnce(Call call) {
-    int const previousError = errno;
+    const int previousError = errno;
     if (call() != 0 && errno != EINTR) {
         return -1;
     }
@@ -81,7 +81,7 @@ template <class Transfer>
 ssize_t transferAll(std::size_t length, Transfer transfer) {
     std::size_t done = 0;
     while (done < length) {
-        ssize_t const moved = transfer(done);
+        const ssize_t moved = transfer(done);
         if (moved < 0) {
             return -1;
         }
@@ -115,7 +115,7 @@ private:
 
 /// Gives 0, which no mapping call accepts, when the rounded length does not fit.
 std::size_t roundUpToPages(std::size_t length) {
-    std::size_t const pageSize = getSystemPageSize();
+    const std::size_t pageSize = getSystemPageSize();
     return (length + pageSize - 1) / pageSize * pageSize;
 }
 
@@ -123,13 +123,13 @@ std::size_t roundUpToPages(std::size_t length) {
 
 // One call a line reads as the table that it is.
 // clang-format off
-int access(char const* path, int mode) { return repeat([=] { return ::access(path, mode); }); }
-int chdir(char const* path) { return repeat([=] { return ::chdir(path); }); }
-int chmod(char const* path, mode_t mode) { return repeat([=] { return ::chmod(path, mode); }); }
-int chown(char const* path, uid_t owner, gid_t group) { return repeat([=] { return ::chown(path, owner, group); }); }
+int access(const char* path, int mode) { return repeat([=] { return ::access(path, mode); }); }
+int chdir(const char* path) { return repeat([=] { return ::chdir(path); }); }
+int chmod(const char* path, mode_t mode) { return repeat([=] { return ::chmod(path, mode); }); }
+int chown(const char* path, uid_t owner, gid_t group) { return repeat([=] { return ::chown(path, owner, group); }); }
 int dup2(int from, int to) { return repeat([=] { return ::dup2(from, to); }); }
-int execv(char const* path, char* const* arguments) { return repeat([=] { return ::execv(path, arguments); }); }
-int execvp(char const* file, char* const* arguments) { return repeat([=] { return ::execvp(file, arguments); }); }
+int execv(const char* path, char* const* arguments) { return repeat([=] { return ::execv(path, arguments); }); }
+int execvp(const char* file, char* const* arguments) { return repeat([=] { return ::execvp(file, arguments); }); }
 int fchmod(int fd, mode_t mode) { return repeat([=] { return ::fchmod(fd, mode); }); }
 int fchown(int fd, uid_t owner, gid_t group) { return repeat([=] { return ::fchown(fd, owner, group); }); }
 int fcntl(int fd, int command, void* argument) { return repeat([=] { return ::fcntl(fd, command, argument); }); }
@@ -147,33 +147,33 @@ pid_t getsid(pid_t process) { return repeat([=] { return ::getsid(process); }); 
 uid_t getuid() { return repeat(::getuid); }
 int kill(pid_t process, int signal) { return repeat([=] { return ::kill(process, signal); }); }
 off_t lseek(int fd, off_t offset, int whence) { return repeat([=] { return ::lseek(fd, offset, whence); }); }
-int lstat(char const* path, struct stat* status) { return repeat([=] { return ::lstat(path, status); }); }
-int mkdir(char const* path, mode_t mode) { return repeat([=] { return ::mkdir(path, mode); }); }
-int mkfifo(char const* path, mode_t mode) { return repeat([=] { return ::mkfifo(path, mode); }); }
+int lstat(const char* path, struct stat* status) { return repeat([=] { return ::lstat(path, status); }); }
+int mkdir(const char* path, mode_t mode) { return repeat([=] { return ::mkdir(path, mode); }); }
+int mkfifo(const char* path, mode_t mode) { return repeat([=] { return ::mkfifo(path, mode); }); }
 int mkstemp(char* pattern) { return repeat([=] { return ::mkstemp(pattern); }); }
 int msgget(key_t key, int flags) { return repeat([=] { return ::msgget(key, flags); }); }
 int munmap(void* address, std::size_t length) { return repeat([=] { return ::munmap(address, length); }); }
-int open(char const* path, int flags, mode_t mode) { return repeat([=] { return ::open(path, flags, mode); }); }
+int open(const char* path, int flags, mode_t mode) { return repeat([=] { return ::open(path, flags, mode); }); }
 int pipe(int* ends) { return repeat([=] { return ::pipe(ends); }); }
-int rename(char const* from, char const* to) { return repeat([=] { return ::rename(from, to); }); }
-int rmdir(char const* path) { return repeat([=] { return ::rmdir(path); }); }
+int rename(const char* from, const char* to) { return repeat([=] { return ::rename(from, to); }); }
+int rmdir(const char* path) { return repeat([=] { return ::rmdir(path); }); }
 int semget(key_t key, int count, int flags) { return repeat([=] { return ::semget(key, count, flags); }); }
 int setgid(gid_t group) { return repeat([=] { return ::setgid(group); }); }
 int setregid(gid_t real, gid_t effective) { return repeat([=] { return ::setregid(real, effective); }); }
 int setreuid(uid_t real, uid_t effective) { return repeat([=] { return ::setreuid(real, effective); }); }
 int setuid(uid_t user) { return repeat([=] { return ::setuid(user); }); }
-int shmdt(void const* address) { return repeat([=] { return ::shmdt(address); }); }
+int shmdt(const void* address) { return repeat([=] { return ::shmdt(address); }); }
 int shmget(key_t key, std::size_t size, int flags) { return repeat([=] { return ::shmget(key, size, flags); }); }
-int stat(char const* path, struct stat* status) { return repeat([=] { return ::stat(path, status); }); }
-int statvfs(char const* path, struct statvfs* status) { return repeat([=] { return ::statvfs(path, status); }); }
-int truncate(char const* path, off_t length) { return repeat([=] { return ::truncate(path, length); }); }
+int stat(const char* path, struct stat* status) { return repeat([=] { return ::stat(path, status); }); }
+int statvfs(const char* path, struct statvfs* status) { return repeat([=] { return ::statvfs(path, status); }); }
+int truncate(const char* path, off_t length) { return repeat([=] { return ::truncate(path, length); }); }
 mode_t umask(mode_t mask) { return repeat([=] { return ::umask(mask); }); }
-int unlink(char const* path) { return repeat([=] { return ::unlink(path); }); }
+int unlink(const char* path) { return repeat([=] { return ::unlink(path); }); }
 int close(int fd) { return closeOnce([=] { return ::close(fd); }); }
 int closedir(DIR* directory) { return closeOnce([=] { return ::closedir(directory); }); }
 // clang-format on
 
-int execve(char const* path, char* const* arguments, char* const* environment) {
+int execve(const char* path, char* const* arguments, char* const* environment) {
     return repeat([=] { return ::execve(path, arguments, environment); });
 }
 
@@ -181,11 +181,11 @@ int msgctl(int queue, int command, msqid_ds* status) {
     return repeat([=] { return ::msgctl(queue, command, status); });
 }
 
-int msgsnd(int queue, void const* message, std::size_t size, int flags) {
+int msgsnd(int queue, const void* message, std::size_t size, int flags) {
     return repeat([=] { return ::msgsnd(queue, message, size, flags); });
 }
 
-int openat(int directory, char const* path, int flags, mode_t mode) {
+int openat(int directory, const char* path, int flags, mode_t mode) {
     return repeat([=] { return ::openat(directory, path, flags, mode); });
 }
 
@@ -197,7 +197,7 @@ int semop(int set, sembuf* operations, std::size_t count) {
     return repeat([=] { return ::semop(set, operations, count); });
 }
 
-void* shmat(int segment, void const* address, int flags) {
+void* shmat(int segment, const void* address, int flags) {
     return repeat([=] { return ::shmat(segment, address, flags); });
 }
 
@@ -205,7 +205,7 @@ int shmctl(int segment, int command, shmid_ds* status) {
     return repeat([=] { return ::shmctl(segment, command, status); });
 }
 
-int unlinkat(int directory, char const* path, int flags) {
+int unlinkat(int directory, const char* path, int flags) {
     return repeat([=] { return ::unlinkat(directory, path, flags); });
 }
 
@@ -217,7 +217,7 @@ int poll(pollfd* descriptors, nfds_t count, int timeoutMilliseconds) {
     if (timeoutMilliseconds <= 0) {
         return repeat([=] { return ::poll(descriptors, count, timeoutMilliseconds); });
     }
-    Deadline const deadline(static_cast<std::uint64_t>(timeoutMilliseconds));
+    const Deadline deadline(static_cast<std::uint64_t>(timeoutMilliseconds));
     return repeat(
         [&] { return ::poll(descriptors, count, static_cast<int>((deadline.microsecondsLeft() + 999) / 1000)); });
 }
@@ -226,15 +226,15 @@ ssize_t read(int fd, void* buffer, std::size_t length) {
     return repeat<Retry::ResourceShortage>([=] { return ::read(fd, buffer, length); });
 }
 
-ssize_t write(int fd, void const* buffer, std::size_t length) {
+ssize_t write(int fd, const void* buffer, std::size_t length) {
     return repeat<Retry::ResourceShortage>([=] { return ::write(fd, buffer, length); });
 }
 
-ssize_t readv(int fd, iovec const* pieces, int count) {
+ssize_t readv(int fd, const iovec* pieces, int count) {
     return repeat<Retry::ResourceShortage>([=] { return ::readv(fd, pieces, count); });
 }
 
-ssize_t writev(int fd, iovec const* pieces, int count) {
+ssize_t writev(int fd, const iovec* pieces, int count) {
     return repeat<Retry::ResourceShortage>([=] { return ::writev(fd, pieces, count); });
 }
 
@@ -242,7 +242,7 @@ ssize_t pread(int fd, void* buffer, std::size_t length, off_t offset) {
     return repeat<Retry::ResourceShortage>([=] { return ::pread(fd, buffer, length, offset); });
 }
 
-ssize_t pwrite(int fd, void const* buffer, std::size_t length, off_t offset) {
+ssize_t pwrite(int fd, const void* buffer, std::size_t length, off_t offset) {
     return repeat<Retry::ResourceShortage>([=] { return ::pwrite(fd, buffer, length, offset); });
 }
 
@@ -251,8 +251,8 @@ ssize_t readFull(int fd, void* buffer, std::size_t length) {
     return transferAll(length, [=](std::size_t done) { return read(fd, bytes + done, length - done); });
 }
 
-ssize_t writeFull(int fd, void const* buffer, std::size_t length) {
-    auto const* const bytes = static_cast<char const*>(buffer);
+ssize_t writeFull(int fd, const void* buffer, std::size_t length) {
+    const auto* const bytes = static_cast<const char*>(buffer);
     return transferAll(length, [=](std::size_t done) { return write(fd, bytes + done, length - done); });
 }
 
@@ -263,8 +263,8 @@ ssize_t preadFull(int fd, void* buffer, std::size_t length, off_t offset) {
     });
 }
 
-ssize_t pwriteFull(int fd, void const* buffer, std::size_t length, off_t offset) {
-    auto const* const bytes = static_cast<char const*>(buffer);
+ssize_t pwriteFull(int fd, const void* buffer, std::size_t length, off_t offset) {
+    const auto* const bytes = static_cast<const char*>(buffer);
     return transferAll(length, [=](std::size_t done) {
         return pwrite(fd, bytes + done, length - done, offset + static_cast<off_t>(done));
     });
@@ -285,9 +285,9 @@ int select(int count, fd_set* readable, fd_set* writable, fd_set* exceptional, t
 
 int sleep(unsigned long milliseconds) {
     // Not every system leaves the rest of an interrupted wait in the time-out.
-    Deadline const deadline(milliseconds);
+    const Deadline deadline(milliseconds);
     return repeat<Retry::Nothing>([&] {
-        std::int64_t const rest = deadline.microsecondsLeft();
+        const std::int64_t rest = deadline.microsecondsLeft();
         timeval timeout{rest / 1'000'000, rest % 1'000'000};
         return ::select(0, nullptr, nullptr, nullptr, &timeout);
     });
@@ -297,7 +297,7 @@ char* getcwd(char* buffer, std::size_t size) {
     return ::getcwd(buffer, size);
 }
 
-DIR* opendir(char const* path) {
+DIR* opendir(const char* path) {
     return ::opendir(path);
 }
 
@@ -307,16 +307,16 @@ dirent* readdir(DIR* directory) {
 
 int readdir_r(DIR* directory, dirent* record, dirent** result) {
     // The C library has deprecated its own form; `readdir` is just as safe on a stream that one thread owns.
-    int const previousError = errno;
+    const int previousError = errno;
     errno = 0;
-    dirent const* const next = ::readdir(directory);
-    int const error = next == nullptr ? errno : 0;
+    const dirent* const next = ::readdir(directory);
+    const int error = next == nullptr ? errno : 0;
     errno = previousError;
     *result = nullptr;
     if (next == nullptr) {
         return error;
     }
-    std::size_t const nameSize = std::strlen(next->d_name) + 1;
+    const std::size_t nameSize = std::strlen(next->d_name) + 1;
     if (nameSize > sizeof record->d_name) {
         return ENAMETOOLONG;
     }
@@ -333,12 +333,12 @@ int endmntent(std::FILE* /*table*/) {
     return 0;
 }
 
-char const* strerror(int error, char* buffer, std::size_t size) {
-    char const* const text = ::strerror_r(error, buffer, size);
+const char* strerror(int error, char* buffer, std::size_t size) {
+    const char* const text = ::strerror_r(error, buffer, size);
     return text != nullptr ? text : "<unknown>";
 }
 
-char const* translate_errno(int error, int kind, char* buffer, std::size_t size) {
+const char* translate_errno(int error, int kind, char* buffer, std::size_t size) {
     if (kind == ERRNO_KIND_IPC_IDENTIFIER) {
         switch (error) {
         case ENOENT: return "ENOENT: identifier does not exist";
@@ -353,7 +353,7 @@ char const* translate_errno(int error, int kind, char* buffer, std::size_t size)
 
 void* allocSystemPagesUncached(std::size_t& length, bool shared) {
     length = roundUpToPages(length);
-    int const flags = MAP_ANONYMOUS | (shared ? MAP_SHARED : MAP_PRIVATE);
+    const int flags = MAP_ANONYMOUS | (shared ? MAP_SHARED : MAP_PRIVATE);
     void* const pages = mmap(nullptr, length, PROT_READ | PROT_WRITE, flags, -1, 0);
     return pages == MAP_FAILED ? nullptr : pages;
 }

@@ -17,7 +17,7 @@ zemtc::time_stamp toTimeStamp(std::uint64_t milliseconds) {
 }
 
 /// Makes the C library load the time zone when the library is loaded, not in the middle of the first trace line.
-[[maybe_unused]] std::int32_t const timeZoneAtLoad = timeZoneDelta();
+[[maybe_unused]] const std::int32_t timeZoneAtLoad = timeZoneDelta();
 
 }  // namespace
 
@@ -38,9 +38,9 @@ zemtc::time_stamp getSystemTimeLocal() {
 }
 
 std::int32_t timeZoneDelta() {
-    std::int64_t const now = secondsNow();
-    DateTime const local = DateTime::local(now);
-    DateTime const universal = DateTime::universal(now);
+    const std::int64_t now = secondsNow();
+    const DateTime local = DateTime::local(now);
+    const DateTime universal = DateTime::universal(now);
     int dayShift = 0;
     switch (local.weekday - universal.weekday) {
     case 0: break;
@@ -53,21 +53,17 @@ std::int32_t timeZoneDelta() {
     return ((local.hour + dayShift * 24 - universal.hour) * 60 + local.minute - universal.minute) * 60'000;
 }
 
-void DateTime::getLocalDateTime(DateTime& result) noexcept {
-    result = local(secondsNow());
-}
-
 std::uint64_t DateTime::toMilliseconds() const {
-    std::uint64_t const days = zemtc::time_date(year, month, day).days();
+    const std::uint64_t days = zemtc::time_date(year, month, day).days();
     return (((days * 24 + hour) * 60 + minute) * 60 + second) * 1000 + milliseconds;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, DateTime const& time) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const DateTime& time) {
     static constexpr std::array WEEKDAYS = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"};
 
-    zemtc::ostream::stream_guard const guard(stream, stream.exceptions());
+    const zemtc::ostream::stream_guard guard(stream, stream.exceptions());
     stream.fill('0');
-    auto const write = [&stream](std::uint16_t value, int digits, char separator) {
+    const auto write = [&stream](std::uint16_t value, int digits, char separator) {
         stream.width(digits);
         stream << value << separator;
     };

@@ -7,11 +7,11 @@
 namespace SystemClient {
 namespace {
 
-DateTime toDateTime(std::tm const* time) {
+DateTime toDateTime(const std::tm* time) {
     if (time == nullptr) {
         return {};
     }
-    auto const field = [](int value) { return static_cast<std::uint16_t>(value); };
+    const auto field = [](int value) { return static_cast<std::uint16_t>(value); };
     return {
         .year = field(time->tm_year + 1900),
         .month = field(time->tm_mon + 1),
@@ -32,19 +32,23 @@ std::uint64_t getSystemMicroTimeUTC() noexcept {
 }
 
 std::int32_t timeZoneOffsetAt(std::int64_t seconds) noexcept {
-    std::time_t const instant = seconds;
+    const std::time_t instant = seconds;
     std::tm time{};
     return ::localtime_r(&instant, &time) != nullptr ? static_cast<std::int32_t>(time.tm_gmtoff) : 0;
 }
 
+void DateTime::getLocalDateTime(DateTime& result) noexcept {
+    result = local(static_cast<std::int64_t>(getSystemMicroTimeUTC() / 1'000'000));
+}
+
 DateTime DateTime::local(std::int64_t seconds) noexcept {
-    std::time_t const instant = seconds;
+    const std::time_t instant = seconds;
     std::tm time{};
     return toDateTime(::localtime_r(&instant, &time));
 }
 
 DateTime DateTime::universal(std::int64_t seconds) noexcept {
-    std::time_t const instant = seconds;
+    const std::time_t instant = seconds;
     std::tm time{};
     return toDateTime(::gmtime_r(&instant, &time));
 }

@@ -42,8 +42,8 @@ struct GuidCalculator {
     std::uint64_t node = 0;
 
     void initialize() {
-        MacFinder const& finder = instance<MacFinder>();
-        std::uint64_t const startTime = getSystemMilliTimeUTC();
+        const MacFinder& finder = instance<MacFinder>();
+        const std::uint64_t startTime = getSystemMilliTimeUTC();
         addressFound = finder.address.has_value();
         sequence = startTime << SEQUENCE_SHIFT;
         node = impl::makeNodeWord(finder.address, finder.processId, startTime);
@@ -52,16 +52,16 @@ struct GuidCalculator {
 
 }  // namespace
 
-std::uint64_t impl::makeNodeWord(std::optional<HardwareAddress> const& address, std::uint32_t processId,
+std::uint64_t impl::makeNodeWord(const std::optional<HardwareAddress>& address, std::uint32_t processId,
                                  std::uint64_t startTime) noexcept {
-    HardwareAddress const bytes = address.value_or(FALLBACK_ADDRESS);
+    const HardwareAddress bytes = address.value_or(FALLBACK_ADDRESS);
     return std::uint64_t{zemtc::crc32(processId, zemtc::impl::loadLittleEndian<std::uint32_t>(&bytes[1]))} << 32 |
            std::uint64_t{bytes[0]} << 24 | std::uint64_t{bytes[5]} << 16 | startTime >> (64 - SEQUENCE_SHIFT);
 }
 
 bool getMACAddress(std::uint32_t& bytes2to5, std::uint16_t& bytes0to1) {
-    auto const& address = instance<MacFinder>().address;
-    impl::HardwareAddress const bytes = address.value_or(impl::HardwareAddress{});
+    const auto& address = instance<MacFinder>().address;
+    const impl::HardwareAddress bytes = address.value_or(impl::HardwareAddress{});
     bytes2to5 = zemtc::impl::loadLittleEndian<std::uint32_t>(&bytes[2]);
     bytes0to1 = zemtc::impl::loadLittleEndian<std::uint16_t>(bytes.data());
     return address.has_value();

@@ -3,55 +3,11 @@
 #include <string_view>
 #include <utility>
 
-#include "BasisClient/Diagnose/AssertError.hpp"
-#include "BasisClient/ErrorCodes.hpp"
 #include "BasisClient/System/SystemCalls.hpp"
 
 namespace FileAccessClient {
-namespace {
 
 namespace UX = SystemClient::UX;
-
-constexpr char const* NO_ENTRY = "Invalid directory handle!";
-
-}  // namespace
-
-DirectoryEntry::DirectoryEntry() noexcept
-    : m_directory(zemtc::allocator::global_allocator()), m_fullName(zemtc::allocator::global_allocator()) {}
-
-DirectoryEntry::DirectoryEntry(char const* path) : DirectoryEntry() {
-    m_directory = path;
-    if (!m_directory.empty() && !m_directory.view().ends_with('/')) {
-        m_directory += '/';
-    }
-    findFirst();
-}
-
-DirectoryEntry::DirectoryEntry(DirectoryEntry const& other)
-    : m_directory(other.m_directory),
-      m_fullName(other.m_fullName),
-      m_DirHandle(std::exchange(other.m_DirHandle, INVALID_DIR_HANDLE)),
-      m_type(other.m_type) {}
-
-DirectoryEntry& DirectoryEntry::operator=(DirectoryEntry const& other) {
-    if (this != &other) {
-        reset();
-        m_directory = other.m_directory;
-        m_fullName = other.m_fullName;
-        m_DirHandle = std::exchange(other.m_DirHandle, INVALID_DIR_HANDLE);
-        m_type = other.m_type;
-    }
-    return *this;
-}
-
-char const* DirectoryEntry::getName() const {
-    return getFullName() + m_directory.size();
-}
-
-char const* DirectoryEntry::getFullName() const {
-    requireEntry(NO_ENTRY);
-    return m_fullName.c_str();
-}
 
 bool DirectoryEntry::isDirectory() const {
     return hasType(DT_DIR);
@@ -73,8 +29,8 @@ bool DirectoryEntry::findFirst() {
 
 bool DirectoryEntry::findNext() {
     requireEntry("Invalid file descriptor");
-    while (dirent const* const record = UX::readdir(static_cast<DIR*>(m_DirHandle))) {
-        std::string_view const name = record->d_name;
+    while (const dirent* const record = UX::readdir(static_cast<DIR*>(m_DirHandle))) {
+        const std::string_view name = record->d_name;
         if (name != "." && name != "..") {
             m_fullName.assign(m_directory.view()).append(name);
             m_type = record->d_type;
@@ -91,15 +47,8 @@ void DirectoryEntry::reset() noexcept {
     }
 }
 
-void DirectoryEntry::requireEntry(char const* message) const {
-    if (!isValid()) {
-        DiagnoseClient::failAssertion("INVALID_DIR_HANDLE != m_DirHandle", FileAccess__ERR_FILE_GENERIC_ERROR(),
-                                      zemtc::msgarg_text("message", message));
-    }
-}
-
 bool DirectoryEntry::hasType(unsigned char type) const {
-    requireEntry(NO_ENTRY);
+    requireEntry();
     if (m_type != DT_UNKNOWN) {
         return m_type == type;
     }

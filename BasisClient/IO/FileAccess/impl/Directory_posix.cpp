@@ -18,11 +18,11 @@ namespace UX = SystemClient::UX;
 using impl::toErrorNumber;
 
 /// Returns `SYSRC_OK` when it created the directory and `SYSRC_ALREADY_EXISTS` when that is there, or the error.
-int ensureDirectory(char const* path) {
+int ensureDirectory(const char* path) {
     if (directoryExists(path)) {
         return SYSRC_ALREADY_EXISTS;
     }
-    int const result = directoryCreate(path);
+    const int result = directoryCreate(path);
     // Either another process was faster, or something that is no directory has the name.
     return result == EEXIST && !directoryExists(path) ? ENOTDIR : result;
 }
@@ -30,17 +30,17 @@ int ensureDirectory(char const* path) {
 /// Empties the directory `name` in `parent`. Every step goes through the descriptor of its directory and follows no
 /// link, so it cannot leave the tree, even when entries are exchanged meanwhile. What cannot be removed stays, and
 /// makes the removal of its directory fail.
-void removeContent(int parent, char const* name) {
+void removeContent(int parent, const char* name) {
     SystemClient::FileDescriptor descriptor(
         UX::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC, 0));
-    std::unique_ptr<DIR, int (*)(DIR*)> const stream(descriptor.isOpen() ? ::fdopendir(descriptor.get()) : nullptr,
+    const std::unique_ptr<DIR, int (*)(DIR*)> stream(descriptor.isOpen() ? ::fdopendir(descriptor.get()) : nullptr,
                                                      UX::closedir);
     if (!stream) {
         return;
     }
-    int const directory = descriptor.release();
-    while (dirent const* const entry = UX::readdir(stream.get())) {
-        std::string_view const entryName = entry->d_name;
+    const int directory = descriptor.release();
+    while (const dirent* const entry = UX::readdir(stream.get())) {
+        const std::string_view entryName = entry->d_name;
         if (entryName == "." || entryName == "..") {
             continue;
         }
@@ -64,22 +64,22 @@ bool getCurrentDirectory(char* buffer, std::size_t size) {
 
 bool getCurrentDirectory(zemtc::string& directory) {
     std::array<char, PATH_MAX_LENGTH> buffer{};
-    bool const found = getCurrentDirectory(buffer.data(), buffer.size());
+    const bool found = getCurrentDirectory(buffer.data(), buffer.size());
     directory = found ? buffer.data() : "";
     return found;
 }
 
-bool directoryExists(char const* path) {
+bool directoryExists(const char* path) {
     struct stat status {};
     return UX::stat(path, &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-int directoryCreate(char const* path) {
+int directoryCreate(const char* path) {
     return toErrorNumber(UX::mkdir(path, 0771));
 }
 
-int pathCreate(char const* path) {
-    std::size_t const length = ::strnlen(path, PATH_MAX_LENGTH + 1);
+int pathCreate(const char* path) {
+    const std::size_t length = ::strnlen(path, PATH_MAX_LENGTH + 1);
     if (length > PATH_MAX_LENGTH) {
         return ENAMETOOLONG;
     }
@@ -88,7 +88,7 @@ int pathCreate(char const* path) {
     for (std::size_t end = 1; end <= length; ++end) {
         prefix[end - 1] = path[end - 1];
         if (end == length || path[end] == '/') {
-            int const step = ensureDirectory(prefix.data());
+            const int step = ensureDirectory(prefix.data());
             if (step == SYSRC_OK) {
                 result = SYSRC_OK;
             } else if (step != SYSRC_ALREADY_EXISTS) {
@@ -99,11 +99,11 @@ int pathCreate(char const* path) {
     return result;
 }
 
-int directoryRemove(char const* path) {
+int directoryRemove(const char* path) {
     return toErrorNumber(UX::rmdir(path));
 }
 
-int directoryRemoveRecursively(char const* path) {
+int directoryRemoveRecursively(const char* path) {
     // Before a trailing "/" the system follows a link, whatever it is told.
     std::string_view name = path;
     while (name.size() > 1 && name.ends_with('/')) {

@@ -9,7 +9,7 @@
 namespace FileAccessClient {
 namespace {
 
-constexpr std::array<std::pair<Flags, char const*>, 5> FLAG_NAMES = {{
+constexpr std::array<std::pair<Flags, const char*>, 5> FLAG_NAMES = {{
     {DIRECT, "DIRECT"},
     {MUST_EXIST, "MUST_EXIST"},
     {TRUNCATE, "TRUNCATE"},
@@ -18,7 +18,7 @@ constexpr std::array<std::pair<Flags, char const*>, 5> FLAG_NAMES = {{
 }};
 
 template <std::size_t BufferSize, class Value>
-void addPrinted(zemtc::exception& error, char const* name, Value value) {
+void addPrinted(zemtc::exception& error, const char* name, Value value) {
     zemtc::buffer_stream<BufferSize> text;
     text.stream() << value;
     error << zemtc::msgarg_text(name, text.c_str());
@@ -28,7 +28,7 @@ void addPrinted(zemtc::exception& error, char const* name, Value value) {
 
 zemtc::ostream& operator<<(zemtc::ostream& stream, Flags flags) {
     bool first = true;
-    for (auto const& [flag, name] : FLAG_NAMES) {
+    for (const auto& [flag, name] : FLAG_NAMES) {
         if ((flags & flag) != 0) {
             stream << (std::exchange(first, false) ? "" : "|") << name;
         }

@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t NOT_FOUND = std::string_view::npos;
 
 /// The length of a path, or one more than the limit.
-std::size_t limitedLength(char const* path) {
+std::size_t limitedLength(const char* path) {
     return ::strnlen(path, PATH_MAX_LENGTH + 1);
 }
 
@@ -31,7 +31,7 @@ SplitPath split(std::string_view path) {
     while (path.size() > 1 && path.ends_with('/')) {
         path.remove_suffix(1);
     }
-    std::size_t const separator = path.rfind('/');
+    const std::size_t separator = path.rfind('/');
     if (separator == NOT_FOUND) {
         return {"", path};
     }
@@ -39,7 +39,7 @@ SplitPath split(std::string_view path) {
 }
 
 /// What stands between the two in the joined path.
-char const* separatorBetween(std::string_view directory, std::string_view name) {
+const char* separatorBetween(std::string_view directory, std::string_view name) {
     if (directory.empty() || name.empty()) {
         return "";
     }
@@ -52,62 +52,62 @@ char const* separatorBetween(std::string_view directory, std::string_view name) 
 
 }  // namespace
 
-bool isAbsolute(char const* path) noexcept {
+bool isAbsolute(const char* path) noexcept {
     return *path == '/';
 }
 
-bool isAbsolute(char const* path, std::size_t length) noexcept {
+bool isAbsolute(const char* path, std::size_t length) noexcept {
     return length != 0 && isAbsolute(path);
 }
 
-bool isAbsolute(zemtc::string const& path) noexcept {
+bool isAbsolute(const zemtc::string& path) noexcept {
     return isAbsolute(path.data(), path.size());
 }
 
-bool isRelative(char const* path) noexcept {
+bool isRelative(const char* path) noexcept {
     return !isAbsolute(path);
 }
 
-bool isRelative(zemtc::string const& path) noexcept {
+bool isRelative(const zemtc::string& path) noexcept {
     return !isAbsolute(path);
 }
 
-bool hasPathSeparators(char const* path) noexcept {
+bool hasPathSeparators(const char* path) noexcept {
     return std::strchr(path, '/') != nullptr;
 }
 
-bool equalPath(zemtc::string const& left, zemtc::string const& right) noexcept {
+bool equalPath(const zemtc::string& left, const zemtc::string& right) noexcept {
     return withoutTrailingSeparator(left.view()) == withoutTrailingSeparator(right.view());
 }
 
-void splitPath(char const* path, std::size_t length, zemtc::ostream& directory, zemtc::ostream& name) {
+void splitPath(const char* path, std::size_t length, zemtc::ostream& directory, zemtc::ostream& name) {
     if (length > PATH_MAX_LENGTH || directory.fail() || name.fail()) {
         directory.setstate(zemtc::ios_base::failbit);
         name.setstate(zemtc::ios_base::failbit);
     } else if (length != 0) {
-        SplitPath const parts = split({path, length});
+        const SplitPath parts = split({path, length});
         directory << parts.directory;
         name << parts.name;
     }
 }
 
-void splitPath(char const* path, zemtc::ostream& directory, zemtc::ostream& name) {
+void splitPath(const char* path, zemtc::ostream& directory, zemtc::ostream& name) {
     splitPath(path, limitedLength(path), directory, name);
 }
 
-void splitPath(char const* path, zemtc::string& directory, zemtc::string& name) {
+void splitPath(const char* path, zemtc::string& directory, zemtc::string& name) {
     // A copy, since the path may be the text of either result.
-    zemtc::string const whole(path, directory.get_allocator());
-    SplitPath const parts = split(whole.view());
+    const zemtc::string whole(path, directory.get_allocator());
+    const SplitPath parts = split(whole.view());
     directory = parts.directory;
     name = parts.name;
 }
 
-void joinPath(char const* directory, std::size_t directoryLength, char const* name, std::size_t nameLength,
+void joinPath(const char* directory, std::size_t directoryLength, const char* name, std::size_t nameLength,
               zemtc::ostream& result) {
-    std::string_view const head(directory, directoryLength);
-    std::string_view const tail(name, nameLength);
-    char const* const separator = separatorBetween(head, tail);
+    const std::string_view head(directory, directoryLength);
+    const std::string_view tail(name, nameLength);
+    const char* const separator = separatorBetween(head, tail);
     if (head.empty() && tail.empty()) {
         result.setstate(zemtc::ios_base::failbit);
     } else {
@@ -115,9 +115,9 @@ void joinPath(char const* directory, std::size_t directoryLength, char const* na
     }
 }
 
-void joinPath(char const* directory, char const* name, zemtc::ostream& result) {
-    std::size_t const directoryLength = limitedLength(directory);
-    std::size_t const nameLength = limitedLength(name);
+void joinPath(const char* directory, const char* name, zemtc::ostream& result) {
+    const std::size_t directoryLength = limitedLength(directory);
+    const std::size_t nameLength = limitedLength(name);
     if (directoryLength > PATH_MAX_LENGTH || nameLength > PATH_MAX_LENGTH) {
         result.setstate(zemtc::ios_base::failbit);
     } else {
@@ -125,31 +125,31 @@ void joinPath(char const* directory, char const* name, zemtc::ostream& result) {
     }
 }
 
-void joinPath(zemtc::string const& directory, zemtc::string const& name, zemtc::ostream& result) {
+void joinPath(const zemtc::string& directory, const zemtc::string& name, zemtc::ostream& result) {
     joinPath(directory.data(), directory.size(), name.data(), name.size(), result);
 }
 
-void joinPath(char const* directory, std::size_t directoryLength, char const* name, std::size_t nameLength,
+void joinPath(const char* directory, std::size_t directoryLength, const char* name, std::size_t nameLength,
               zemtc::string& result) {
     zemtc::string joined(directory, directoryLength, result.get_allocator());
     joined.append(separatorBetween({directory, directoryLength}, {name, nameLength})).append(name, nameLength);
     result = joined;
 }
 
-void joinPath(char const* directory, char const* name, zemtc::string& result) {
+void joinPath(const char* directory, const char* name, zemtc::string& result) {
     joinPath(directory, std::strlen(directory), name, std::strlen(name), result);
 }
 
-void joinPath(zemtc::string const& directory, zemtc::string const& name, zemtc::string& result) {
+void joinPath(const zemtc::string& directory, const zemtc::string& name, zemtc::string& result) {
     joinPath(directory.data(), directory.size(), name.data(), name.size(), result);
 }
 
-void parseFilePath(zemtc::string const& path, zemtc::string& directory, zemtc::string& fileName,
+void parseFilePath(const zemtc::string& path, zemtc::string& directory, zemtc::string& fileName,
                    zemtc::string& baseName, zemtc::string& extension) {
-    zemtc::string const whole = path;  // NOLINT(performance-unnecessary-copy-initialization): `path` may be a result
-    std::size_t const nameStart = whole.view().find_last_of("/\\") + 1;
-    std::string_view const name = whole.view().substr(nameStart);
-    std::size_t const dot = name.rfind('.');
+    const zemtc::string whole = path;  // NOLINT(performance-unnecessary-copy-initialization): `path` may be a result
+    const std::size_t nameStart = whole.view().find_last_of("/\\") + 1;
+    const std::string_view name = whole.view().substr(nameStart);
+    const std::size_t dot = name.rfind('.');
     directory = whole.view().substr(0, nameStart);
     fileName = name;
     baseName = name.substr(0, dot);

@@ -24,7 +24,7 @@ using Status = struct stat;
 constexpr mode_t PERMISSION_BITS = 0777;
 constexpr mode_t MODE_BITS = 07777;
 
-std::optional<Status> statusOf(char const* path) {
+std::optional<Status> statusOf(const char* path) {
     Status status{};
     return UX::stat(path, &status) == 0 ? std::optional(status) : std::nullopt;
 }
@@ -36,18 +36,18 @@ std::optional<Status> statusOf(int fd) {
 
 std::int64_t sizeOf(auto file) {
     errno = 0;
-    auto const status = statusOf(file);
+    const auto status = statusOf(file);
     return status ? status->st_size : -1;
 }
 
 /// A time before 1970 has no value here and counts as a failure.
 std::uint64_t modificationTimeOf(auto file, bool local) {
     errno = 0;
-    auto const status = statusOf(file);
+    const auto status = statusOf(file);
     if (!status) {
         return 0;
     }
-    std::int64_t const seconds = status->st_mtime + (local ? SystemClient::timeZoneOffsetAt(status->st_mtime) : 0);
+    const std::int64_t seconds = status->st_mtime + (local ? SystemClient::timeZoneOffsetAt(status->st_mtime) : 0);
     errno = seconds < 0 ? EOVERFLOW : 0;
     return seconds < 0 ? 0 : static_cast<std::uint64_t>(seconds) * 1000;
 }
@@ -57,20 +57,20 @@ std::uint64_t modificationTimeOf(auto file, bool local) {
 int readCreationMask() {
     constexpr std::string_view LABEL = "\nUmask:";
     std::array<char, 512> text{};
-    FileDescriptor const status(UX::open("/proc/self/status", O_RDONLY | O_CLOEXEC, 0));
+    const FileDescriptor status(UX::open("/proc/self/status", O_RDONLY | O_CLOEXEC, 0));
     if (status.isOpen() && UX::readFull(status.get(), text.data(), text.size() - 1) > 0) {
-        if (char const* const line = std::strstr(text.data(), LABEL.data())) {
+        if (const char* const line = std::strstr(text.data(), LABEL.data())) {
             return static_cast<int>(std::strtol(line + LABEL.size(), nullptr, 8));
         }
     }
-    mode_t const mask = UX::umask(077);
+    const mode_t mask = UX::umask(077);
     UX::umask(mask);
     return static_cast<int>(mask);
 }
 
 /// Unlike `UMASK` it is right in other units' static initialisers too.
 int creationMask() {
-    static int const mask = readCreationMask();
+    static const int mask = readCreationMask();
     return mask;
 }
 
@@ -86,7 +86,7 @@ int toOpenFlags(Mode mode, int flags) {
 
 /// Devices and pipes have no length and are left alone.
 int cutRegularFile(int fd, std::uint64_t size) {
-    auto const status = statusOf(fd);
+    const auto status = statusOf(fd);
     if (!status) {
         return errno;
     }
@@ -94,8 +94,8 @@ int cutRegularFile(int fd, std::uint64_t size) {
 }
 
 bool isSameFile(int left, int right) {
-    auto const leftStatus = statusOf(left);
-    auto const rightStatus = statusOf(right);
+    const auto leftStatus = statusOf(left);
+    const auto rightStatus = statusOf(right);
     return leftStatus && rightStatus && leftStatus->st_dev == rightStatus->st_dev &&
            leftStatus->st_ino == rightStatus->st_ino;
 }
@@ -112,16 +112,16 @@ int copyContent(int source, int destination, std::uint64_t& copied) {
 
     constexpr std::size_t BLOCK_SIZE = 128 * 1024;
     zemtc::allocator& allocator = zemtc::allocator::global_allocator();
-    zemtc::auto_ptr<char> const block(static_cast<char*>(allocator.allocateNoThrow(BLOCK_SIZE)), allocator);
+    const zemtc::auto_ptr<char> block(static_cast<char*>(allocator.allocateNoThrow(BLOCK_SIZE)), allocator);
     if (!block) {
         return ENOMEM;
     }
     for (;;) {
-        ssize_t const length = UX::read(source, block.get(), BLOCK_SIZE);
+        const ssize_t length = UX::read(source, block.get(), BLOCK_SIZE);
         if (length == 0) {
             return SYSRC_OK;
         }
-        ssize_t const written =
+        const ssize_t written =
             length > 0 ? UX::writeFull(destination, block.get(), static_cast<std::size_t>(length)) : -1;
         if (written < 0 || written != length) {
             return written < 0 && errno != 0 ? errno : EIO;
@@ -132,15 +132,15 @@ int copyContent(int source, int destination, std::uint64_t& copied) {
 
 }  // namespace
 
-int const UMASK = creationMask();
+const int UMASK = creationMask();
 
 int getAllowedOpenFileAccessRights() {
     return ~creationMask() & static_cast<int>(PERMISSION_BITS);
 }
 
-int fileOpen(char const* path, Mode mode, int accessRights, int flags, bool& lockFailed) {
+int fileOpen(const char* path, Mode mode, int accessRights, int flags, bool& lockFailed) {
     lockFailed = false;
-    mode_t const rights = static_cast<mode_t>(accessRights) & PERMISSION_BITS;
+    const mode_t rights = static_cast<mode_t>(accessRights) & PERMISSION_BITS;
     if (mode == Mode::ReadOnly || (flags & MULTI_WRITERS) != 0) {
         return UX::open(path, toOpenFlags(mode, flags), rights);
     }
@@ -165,7 +165,7 @@ std::int64_t fileRead(int fd, void* buffer, std::size_t length) {
     return UX::read(fd, buffer, length);
 }
 
-std::int64_t fileWrite(int fd, void const* buffer, std::size_t length) {
+std::int64_t fileWrite(int fd, const void* buffer, std::size_t length) {
     return UX::write(fd, buffer, length);
 }
 
@@ -194,11 +194,11 @@ int fileResize(int fd, std::uint64_t size) {
     return toErrorNumber(UX::ftrunc(fd, static_cast<off_t>(size)));
 }
 
-int fileRename(char const* from, char const* to) {
+int fileRename(const char* from, const char* to) {
     return toErrorNumber(UX::rename(from, to));
 }
 
-int fileDelete(char const* path) {
+int fileDelete(const char* path) {
     return toErrorNumber(UX::unlink(path));
 }
 
@@ -217,13 +217,13 @@ int fileUnlock(int fd) {
     return fileLock(fd, false, false);
 }
 
-int fileCopy(char const* source, char const* destination, bool exclusive, bool append, bool sync) {
-    FileDescriptor const from(UX::open(source, O_RDONLY | O_CLOEXEC, 0));
+int fileCopy(const char* source, const char* destination, bool exclusive, bool append, bool sync) {
+    const FileDescriptor from(UX::open(source, O_RDONLY | O_CLOEXEC, 0));
     if (!from.isOpen()) {
         return errno;
     }
     bool lockFailed = false;
-    Flags const flags = (append ? APPEND : NO_FLAGS) | (exclusive ? CREATE_EXCLUSIVE : NO_FLAGS);
+    const Flags flags = (append ? APPEND : NO_FLAGS) | (exclusive ? CREATE_EXCLUSIVE : NO_FLAGS);
     FileDescriptor to(fileOpen(destination, Mode::WriteOnly, 0664, flags, lockFailed));
     if (!to.isOpen()) {
         return errno;
@@ -244,12 +244,12 @@ int fileCopy(char const* source, char const* destination, bool exclusive, bool a
     return error != SYSRC_OK ? error : fileClose(to.release());
 }
 
-bool fileExists(char const* path) {
-    auto const status = statusOf(path);
+bool fileExists(const char* path) {
+    const auto status = statusOf(path);
     return status && S_ISREG(status->st_mode);
 }
 
-std::int64_t fileSize(char const* path) {
+std::int64_t fileSize(const char* path) {
     return sizeOf(path);
 }
 
@@ -257,7 +257,7 @@ std::int64_t fileSize(int fd) {
     return sizeOf(fd);
 }
 
-std::uint64_t fileModificationTime(char const* path) {
+std::uint64_t fileModificationTime(const char* path) {
     return modificationTimeOf(path, true);
 }
 
@@ -265,7 +265,7 @@ std::uint64_t fileModificationTime(int fd) {
     return modificationTimeOf(fd, true);
 }
 
-std::uint64_t fileModificationTimeUTC(char const* path) {
+std::uint64_t fileModificationTimeUTC(const char* path) {
     return modificationTimeOf(path, false);
 }
 
@@ -273,42 +273,42 @@ std::uint64_t fileModificationTimeUTC(int fd) {
     return modificationTimeOf(fd, false);
 }
 
-std::int64_t freeSpace(char const* path) {
+std::int64_t freeSpace(const char* path) {
     struct statvfs status {};
     return UX::statvfs(path, &status) == 0 ? static_cast<std::int64_t>(status.f_bavail * status.f_frsize) : -1;
 }
 
-std::int64_t getDeviceID(char const* path) {
-    auto const status = statusOf(path);
+std::int64_t getDeviceID(const char* path) {
+    const auto status = statusOf(path);
     return status ? static_cast<std::int64_t>(status->st_dev) : -1;
 }
 
-int getPermissions(char const* path) {
-    auto const status = statusOf(path);
+int getPermissions(const char* path) {
+    const auto status = statusOf(path);
     return status ? static_cast<int>(status->st_mode & PERMISSION_BITS) : -1;
 }
 
-int setPermissions(char const* path, int rights) {
+int setPermissions(const char* path, int rights) {
     return toErrorNumber(UX::chmod(path, static_cast<mode_t>(rights) & PERMISSION_BITS));
 }
 
-int makeReadOnly(char const* path, bool& wasWritable) {
-    auto const status = statusOf(path);
+int makeReadOnly(const char* path, bool& wasWritable) {
+    const auto status = statusOf(path);
     if (!status) {
         return errno;
     }
-    mode_t const mode = status->st_mode & MODE_BITS;
+    const mode_t mode = status->st_mode & MODE_BITS;
     wasWritable = (mode & S_IWUSR) != 0;
     return wasWritable ? toErrorNumber(UX::chmod(path, (mode & ~mode_t{S_IWUSR}) | S_IRUSR)) : SYSRC_OK;
 }
 
-int makeWritable(char const* path, bool& wasReadOnly) {
-    auto const status = statusOf(path);
+int makeWritable(const char* path, bool& wasReadOnly) {
+    const auto status = statusOf(path);
     if (!status) {
         return errno;
     }
-    mode_t const mode = status->st_mode & MODE_BITS;
-    mode_t const needed = S_ISDIR(status->st_mode) ? S_IWUSR | S_IXUSR : S_IWUSR;
+    const mode_t mode = status->st_mode & MODE_BITS;
+    const mode_t needed = S_ISDIR(status->st_mode) ? S_IWUSR | S_IXUSR : S_IWUSR;
     wasReadOnly = (mode & S_IWUSR) == 0;
     return (mode & needed) == needed ? SYSRC_OK : toErrorNumber(UX::chmod(path, mode | needed | S_IRUSR));
 }

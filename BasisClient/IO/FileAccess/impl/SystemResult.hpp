@@ -10,4 +10,9 @@ inline int toErrorNumber(int result) noexcept {
     return result == 0 ? SYSRC_OK : DiagnoseClient::getSystemError();
 }
 
+/// The same for a call that tells whether it has succeeded.
+inline int errorUnless(bool succeeded) noexcept {
+    return succeeded ? SYSRC_OK : DiagnoseClient::getSystemError();
+}
+
 }  // namespace FileAccessClient::impl

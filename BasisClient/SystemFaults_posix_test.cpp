@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstdint>
 #include <deque>
 #include <filesystem>
 #include <map>
@@ -52,7 +51,7 @@ bool fails(std::string_view function) {
     if (errors.empty()) {
         return false;
     }
-    int const error = errors.front();
+    const int error = errors.front();
     errors.pop_front();
     errno = error;
     return true;
@@ -64,7 +63,7 @@ bool fails(std::string_view function) {
 
 extern "C" {
 
-ssize_t write(int fd, void const* data, size_t length) {
+ssize_t write(int fd, const void* data, size_t length) {
     if (fails("write")) {
         return -1;
     }
@@ -96,17 +95,17 @@ int select(int, fd_set*, fd_set*, fd_set*, timeval*) {
 
 /// These three do their work and then report the error.
 int close(int fd) {
-    int const result = REAL(close)(fd);
+    const int result = REAL(close)(fd);
     return fails("close") ? -1 : result;
 }
 
 int closedir(DIR* directory) {
-    int const result = REAL(closedir)(directory);
+    const int result = REAL(closedir)(directory);
     return fails("closedir") ? -1 : result;
 }
 
-int mkdir(char const* path, mode_t mode) noexcept {
-    int const result = REAL(mkdir)(path, mode);
+int mkdir(const char* path, mode_t mode) noexcept {
+    const int result = REAL(mkdir)(path, mode);
     return fails("mkdir") ? -1 : result;
 }
 
@@ -119,14 +118,14 @@ dirent* readdir(DIR* directory) {
 }
 
 /// The status of the process is never to be had.
-int open(char const* path, int flags, ...) {
+int open(const char* path, int flags, ...) {
     if (std::string_view(path) == "/proc/self/status") {
         errno = ENOENT;
         return -1;
     }
     std::va_list arguments;
     va_start(arguments, flags);
-    mode_t const mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
+    const mode_t mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
     va_end(arguments);
     return fails("open") ? -1 : REAL(open)(path, flags, mode);
 }
@@ -169,12 +168,12 @@ struct FaultySystem : testing::Test, Faults {
     int copy(bool append) const { return fileCopy(source.c_str(), target.c_str(), false, append, true); }
 
     testing::TemporaryDirectory directory;
-    std::string const source = directory.write("source", "0123456789");
-    std::string const target = directory.write("target", "old ");
+    const std::string source = directory.write("source", "0123456789");
+    const std::string target = directory.write("target", "old ");
 };
 
 TEST_F(FaultySystem, AFullDiskShowsAsAShortWriteAndThenByName) {
-    FileDescriptor const file(openTarget());
+    const FileDescriptor file(openTarget());
     diskSpace = 3;
     EXPECT_EQ(fileWrite(file.get(), "abcde", 5), 3);
     EXPECT_EQ(fileWrite(file.get(), "de", 2), -1);
@@ -216,7 +215,7 @@ TEST_F(FaultySystem, AForcedSyncTriesAgainOnlyWhereNoDataIsLost) {
         int result;
         int tries;
     };
-    for (Case const& expected : std::initializer_list<Case>{
+    for (const Case& expected : std::initializer_list<Case>{
              {{EIO}, 500, 1},
              {{ENOSPC}, 500, 1},
              {{EAGAIN, EIO}, 500, 2},
@@ -261,15 +260,15 @@ TEST_F(FaultySystem, WithoutRecordTypesALinkIsStillNotFollowed) {
 }
 
 TEST_F(FaultySystem, TheCreationMaskIsReadWithoutEverWideningIt) {
-    mode_t const common = commonMaskBits;
-    mode_t const mask = ::umask(0);
+    const mode_t common = commonMaskBits;
+    const mode_t mask = ::umask(0);
     ::umask(mask);
     EXPECT_EQ(UMASK, static_cast<int>(mask));
     EXPECT_EQ(common, mask & 077);
 }
 
 TEST_F(FaultySystem, AMappingThatCannotBeWrittenBackEndsTheProcess) {
-    auto const mapping =
+    const auto mapping =
         MemoryMapping::open(zemtc::allocator::global_allocator(), source.c_str(), 4, 0, MemoryMapping::WRITABLE);
     errors["msync"] = {EIO};
     testing::expectProcessEnds({{"flush", "rc=5", [&] { mapping->flushMapping(); }}});

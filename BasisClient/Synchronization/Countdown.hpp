@@ -4,9 +4,10 @@
 #include <cstdint>
 #include <optional>
 
-namespace SynchronizationClient::impl {
+namespace SynchronizationClient {
 
 /// One time-out spread over several waits, measured on the monotonic clock.
+/// Here a remaining time of 0 means "no limit"; for `support::StopWatch` it means "used up".
 class Countdown {
 public:
     /// `timeout` is in microseconds; 0 never runs out.
@@ -18,7 +19,7 @@ public:
         if (m_timeout == 0) {
             return 0;
         }
-        auto const elapsed = static_cast<std::uint64_t>((Clock::now() - m_start) / std::chrono::microseconds(1));
+        const auto elapsed = static_cast<std::uint64_t>((Clock::now() - m_start) / std::chrono::microseconds(1));
         return elapsed < m_timeout ? std::optional(m_timeout - elapsed) : std::nullopt;
     }
 
@@ -29,4 +30,4 @@ private:
     Clock::time_point m_start;
 };
 
-}  // namespace SynchronizationClient::impl
+}  // namespace SynchronizationClient
