@@ -3,11 +3,11 @@
 #include <clocale>
 #include <cstring>
 #include <numeric>
-#include <string>
 
 #include "kernel/flat/mem_bytes.h"
 #include "kernel/flat/str_ascii.h"
 #include "kernel/flat/str_field.h"
+#include "testing/skip.hpp"
 
 namespace {
 
@@ -105,6 +105,7 @@ TEST(SevenBit, OtherBytesAreReplacedOrReported) {
 }
 
 TEST(Bytes, TranslationSparesTwoByteCharactersOfTheLocale) {
+    testing::skipOnWindows("no UTF-8 locales");
     unsigned char next[256];
     std::iota(next, next + 256, 1);
     char text[] = "a\xC3\xA4z\xC3";

@@ -5,6 +5,7 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "kernel/flat/environment.h"
 #include "kernel/pf/pfclock_internal.h"
 
 enum { NOT_CHOSEN = 0, LONGEST_INTERVAL = 4294, MICROSECONDS_PER_SECOND = 1000000 };
@@ -38,7 +39,7 @@ static int choose(atomic_int* choice, int clock) {
 
 static int chosenClock(atomic_int* choice, const char* variable) {
     if (*choice == NOT_CHOSEN) {
-        const char* const value = getenv(variable);
+        const char* const value = environmentValue(variable);
         const bool timeOfDay = value != NULL && strcmp(value, "gettimeofday") == 0;
         int expected = NOT_CHOSEN;
         atomic_compare_exchange_strong(choice, &expected, timeOfDay ? PF_CLOCK_TIME_OF_DAY : PF_CLOCK_HIGH_RESOLUTION);
@@ -93,11 +94,6 @@ static uint32_t wholeTickRate(uint32_t tenths) {
     return fromTenths(tenths) > 0 ? fromTenths(tenths) : 1;
 }
 
-/// `pfclock1` without its first use.
-static uint32_t readHighResolution(void) {
-    return (uint32_t)(pfnanoclock() / 1000);
-}
-
 static uint32_t measureNullTime10(uint32_t (*read)(void)) {
     enum { TRIALS = 200, READINGS = 20, MOST_TICKS = 160 };
     uint32_t fewest = UINT32_MAX;
@@ -115,7 +111,7 @@ static uint32_t measureNullTime10(uint32_t (*read)(void)) {
 static void pfinit_clock(uint32_t* ticksPerMicrosecond10, uint32_t* nullTime10) {
     pfIChooseSource();
     const bool timeOfDay = chosenClock(&activeClock, "PFCLOCK") == PF_CLOCK_TIME_OF_DAY;
-    uint32_t (*const read)(void) = timeOfDay ? pfclock2 : readHighResolution;
+    uint32_t (*const read)(void) = timeOfDay ? pfclock2 : pfIReadHighResolution;
     *ticksPerMicrosecond10 = pfIMeasureTickRate10(read);
     *nullTime10 = measureNullTime10(read);
     largestClockValue = UINT32_MAX / wholeTickRate(*ticksPerMicrosecond10);
@@ -178,7 +174,7 @@ uint32_t pfclock1(void) {
         pfIChooseSource();  // `pfset_adjust` may have stood in for the calibration
         highResolutionInterval = seconds < LONGEST_INTERVAL ? (uint32_t)seconds : LONGEST_INTERVAL;
     }
-    return readHighResolution();
+    return pfIReadHighResolution();
 }
 
 uint32_t pfclock2(void) {

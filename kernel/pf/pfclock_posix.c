@@ -47,6 +47,10 @@ uint64_t pfnanoclock(void) {
     return askSource(clock_gettime);
 }
 
+uint32_t pfIReadHighResolution(void) {
+    return (uint32_t)(pfnanoclock() / 1000);
+}
+
 uint64_t PfNanoClockResolution(void) {
     return askSource(clock_getres);
 }

@@ -5,7 +5,9 @@
 
 #include <thread>
 
+#include "testing/environment.hpp"
 #include "testing/process_end.hpp"
+#include "testing/skip.hpp"
 
 namespace {
 
@@ -26,15 +28,18 @@ uint32_t microsecondsOf(clockid_t clock) {
 
 /// Whether a reading lies between two of the system's clock.
 bool follows(uint32_t (*read)(), clockid_t clock) {
-    const uint32_t before = microsecondsOf(clock);
+    // Windows tells the time of day in milliseconds.
+    const uint32_t before = microsecondsOf(clock) - (testing::onWindows && clock == CLOCK_REALTIME ? 20000 : 0);
     const uint32_t reading = read();
     return reading - before <= microsecondsOf(clock) - before;
 }
 
 TEST(Clocks, ConcurrentFirstUsesCalibrateOnce) {
     inFreshProcess([] {
-        EXPECT_EQ(pfnanoclock(), 0u);
-        EXPECT_EQ(PfNanoClockResolution(), 0u);
+        if (!testing::onWindows) {  // which has this clock without a calibration
+            EXPECT_EQ(pfnanoclock(), 0u);
+            EXPECT_EQ(PfNanoClockResolution(), 0u);
+        }
         EXPECT_EQ(PfIntervalSize(2), 0u);
 
         std::thread other([] { EXPECT_TRUE(follows(pfclock1, CLOCK_MONOTONIC)); });
@@ -50,22 +55,23 @@ TEST(Clocks, ConcurrentFirstUsesCalibrateOnce) {
 
 TEST(Clocks, AreChosenByTheEnvironmentUntilTheyAreSet) {
     inFreshProcess([] {
-        setenv("PFCLOCK", "gettimeofday", 1);
-        setenv("PFSTATCLOCK", "other", 1);
-        setenv("PFLOCK", "Orvik_Clock", 1);
+        testing::setVariable("PFCLOCK", "gettimeofday");
+        testing::setVariable("PFSTATCLOCK", "other");
+        testing::setVariable("PFLOCK", "Orvik_Clock");
         pfset_adjust(4, 25);
         EXPECT_EQ(pfget1_clks_per_mu(), 1u);
         EXPECT_EQ(pfget3_clk_null_time(), 3u);
 
         EXPECT_TRUE(follows(pfclock, CLOCK_REALTIME));
         EXPECT_TRUE(follows([] { return PfRuntimeClock(0); }, CLOCK_REALTIME));
-        EXPECT_TRUE(follows(PfStatisticClock, CLOCK_PROCESS_CPUTIME_ID));
+        constexpr clockid_t secondClock = testing::onWindows ? CLOCK_MONOTONIC : CLOCK_PROCESS_CPUTIME_ID;
+        EXPECT_TRUE(follows(PfStatisticClock, secondClock));
         EXPECT_EQ(PfGetStatisticClock(), 2);
 
         EXPECT_EQ(PfSetClock(3), 0);
         EXPECT_TRUE(follows(pfclock, CLOCK_REALTIME));
         PfSetClock(2);
-        EXPECT_TRUE(follows(pfclock, CLOCK_PROCESS_CPUTIME_ID));
+        EXPECT_TRUE(follows(pfclock, secondClock));
         PfSetRuntimeClock(0);
         EXPECT_EQ(PfGetRuntimeClock(), 2);
         EXPECT_EQ(PfRuntimeClock(3), 0u);

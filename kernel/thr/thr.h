@@ -80,7 +80,7 @@ int ThrCreate(ThrStart start, void* argument, ThrId* id);
 int ThrCreate2(const ThrAttributes* attributes, ThrStart start, void* argument, ThrId* id);
 
 int ThrDetach(ThrId id);
-/// Asks a thread to end and forgets it.
+/// Asks a thread to end and forgets it. Windows has neither cancellation nor signals: `THR_ERR_NOT_SUPPORTED`.
 int ThrCancel(ThrId id);
 int ThrKill(ThrId id, int signal);
 __attribute__((noreturn)) void ThrExit(void* value);
@@ -141,7 +141,7 @@ struct tm* ThrGmtime(const time_t* time, struct tm* buffer);
 int ThrRand(unsigned* seed);
 
 /// The calling thread's results of `getpwuid` and its kin, made on first use and freed when the thread ends; null when
-/// that fails. Leaves `errno` alone.
+/// that fails. Leaves `errno` alone. Not on Windows.
 struct ThrIGlobals* ThrIGlobGet(void);
 
 #ifdef __cplusplus

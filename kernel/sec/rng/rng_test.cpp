@@ -1,7 +1,6 @@
 #include "kernel/sec/rng/rng.h"
 
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
 
 #include <array>
 #include <atomic>
@@ -12,22 +11,30 @@
 #include "kernel/pf/pfclock.h"
 #include "testing/hex.hpp"
 #include "testing/process_end.hpp"
+#include "testing/skip.hpp"
+
+#ifndef _WIN32
+#include <sys/syscall.h>
+#include <unistd.h>
+#endif
 
 namespace {
 
 std::atomic<long> clockReadings;
-bool systemSourceWorks = true;
+[[maybe_unused]] bool systemSourceWorks = true;
 
 }  // namespace
 
 /// A process clock on which a sample costs next to nothing: two readings.
-extern "C" clock_t clock() noexcept {
+extern "C" clock_t clock() noexcept(!testing::onWindows) {
     return ++clockReadings * 10000;
 }
 
+#ifndef _WIN32
 extern "C" int getentropy(void* buffer, size_t length) {
     return systemSourceWorks && syscall(SYS_getrandom, buffer, length, 0) == static_cast<long>(length) ? 0 : -1;
 }
+#endif
 
 namespace {
 
@@ -49,6 +56,7 @@ protected:
     static long samplesTaken() { return clockReadings.exchange(0) / 2; }
 };
 
+#ifndef _WIN32
 TEST_F(RandomPool, GivesNothingUntilInitialisedOrWithoutTheSystemsSource) {
     char bytes[] = "as it was";
     EXPECT_EQ(Rng_PseudoRandom(bytes, 9), 1);
@@ -56,6 +64,7 @@ TEST_F(RandomPool, GivesNothingUntilInitialisedOrWithoutTheSystemsSource) {
     EXPECT_EQ(Rng_PseudoRandomConvenience(bytes, 9), 2);
     EXPECT_STREQ(bytes, "as it was");
 }
+#endif
 
 TEST_F(RandomPool, IsFilledOnlyWhenItIsTooWeakOrForced) {
     const struct {
@@ -96,6 +105,7 @@ TEST_F(RandomPool, FillsExactlyTheLengthAskedFor) {
     }
 }
 
+#ifndef _WIN32
 TEST_F(RandomPool, AForkedProcessGoesItsOwnWay) {
     draw();
     const std::string child = testing::runInChildProcess([] { dprintf(STDOUT_FILENO, "%s", draw().c_str()); }).output;
@@ -103,6 +113,7 @@ TEST_F(RandomPool, AForkedProcessGoesItsOwnWay) {
     EXPECT_EQ(child.size(), parent.size());
     EXPECT_NE(child, parent);
 }
+#endif
 
 TEST_F(RandomPool, ConcurrentFirstUsersFillItOnceAndNeverGetTheSameBytes) {
     std::array<std::set<std::string>, 4> drawn;

@@ -1,13 +1,12 @@
 // Mutexes and events.
-#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
 #include "kernel/flat/str_ascii.h"
-#include "kernel/thr/thr_internal.h"
+#include "kernel/thr/thr_system.h"
 
-enum { NANOSECONDS_PER_SECOND = 1000000000, NANOSECONDS_PER_MILLISECOND = 1000000 };
+enum { NANOSECONDS_PER_MILLISECOND = 1000000 };
 
 static int codeOf(int systemError) {
     return systemError == 0 ? THR_ERR_OK : THR_ERR_OS;
@@ -16,41 +15,34 @@ static int codeOf(int systemError) {
 // Mutex
 
 int ThrMtxInit(ThrMtx* mutex) {
-    return codeOf(pthread_mutex_init(&mutex->native, NULL));
+    return codeOf(ThrPMutexInit(&mutex->native));
 }
 
 int ThrMtxLock(ThrMtx* mutex) {
-    return ThrIsThreaded() ? codeOf(pthread_mutex_lock(&mutex->native)) : THR_ERR_OK;
+    return ThrIsThreaded() ? codeOf(ThrPMutexLock(&mutex->native)) : THR_ERR_OK;
 }
 
 int ThrMtxTryLock(ThrMtx* mutex) {
-    const int error = ThrIsThreaded() ? pthread_mutex_trylock(&mutex->native) : 0;
+    const int error = ThrIsThreaded() ? ThrPMutexTryLock(&mutex->native) : 0;
     return error == EBUSY ? THR_ERR_OWNED_BY_OTHER : codeOf(error);
 }
 
 int ThrMtxUnlock(ThrMtx* mutex) {
-    return ThrIsThreaded() ? codeOf(pthread_mutex_unlock(&mutex->native)) : THR_ERR_OK;
+    return ThrIsThreaded() ? codeOf(ThrPMutexUnlock(&mutex->native)) : THR_ERR_OK;
 }
 
 int ThrMtxDelete(ThrMtx* mutex) {
-    return ThrIIsInitialized() ? codeOf(pthread_mutex_destroy(&mutex->native)) : THR_ERR_NOT_INITIALIZED;
+    return ThrIIsInitialized() ? codeOf(ThrPMutexDelete(&mutex->native)) : THR_ERR_NOT_INITIALIZED;
 }
 
 // Recursive mutex. Its owner is also read by threads that don't hold it.
 
-static void setOwner(ThrRecMtx* mutex, ThrId owner) {
-    __atomic_store_n(&mutex->owner, owner, __ATOMIC_RELAXED);
+static ThrId ownerOf(const ThrRecMtx* mutex) {
+    return __atomic_load_n(&mutex->owner, __ATOMIC_RELAXED);
 }
 
-static int initRecursive(pthread_mutex_t* native) {
-    pthread_mutexattr_t attributes;
-    int error = pthread_mutexattr_init(&attributes);
-    if (error == 0) {
-        error = pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
-        error = error == 0 ? pthread_mutex_init(native, &attributes) : error;
-        pthread_mutexattr_destroy(&attributes);
-    }
-    return codeOf(error);
+static void setOwner(ThrRecMtx* mutex, ThrId owner) {
+    __atomic_store_n(&mutex->owner, owner, __ATOMIC_RELAXED);
 }
 
 int ThrRecMtxInit(ThrRecMtx* mutex, const char* name) {
@@ -62,7 +54,7 @@ int ThrRecMtxInit(ThrRecMtx* mutex, const char* name) {
         }
         A7sToUcs(copy, name);
     }
-    const int rc = initRecursive(&mutex->native);
+    const int rc = codeOf(ThrPMutexInit(&mutex->native));
     if (rc != THR_ERR_OK) {
         free(copy);
         return rc;
@@ -77,7 +69,7 @@ int ThrRecMtxLock(ThrRecMtx* mutex) {
     if (!ThrIsThreaded()) {
         return THR_ERR_OK;
     }
-    if (pthread_mutex_lock(&mutex->native) != 0) {
+    if (!ThrIdEqual(ownerOf(mutex), ThrGetCurrentId()) && ThrPMutexLock(&mutex->native) != 0) {
         return THR_ERR_INVALID_PARAMETER;
     }
     ++mutex->lockCount;
@@ -86,7 +78,7 @@ int ThrRecMtxLock(ThrRecMtx* mutex) {
 }
 
 int ThrIRecMtxUnlock(ThrRecMtx* mutex, const char* caller) {
-    const ThrId owner = __atomic_load_n(&mutex->owner, __ATOMIC_RELAXED);
+    const ThrId owner = ownerOf(mutex);
     if (ThrIdEqual(owner, THR_INVALID_ID)) {
         fprintf(stderr, "%s: PANIC: #unlock > #lock, tag: \"%s\"\n", caller,
                 mutex->name != NULL ? mutex->name : "not set");
@@ -95,10 +87,11 @@ int ThrIRecMtxUnlock(ThrRecMtx* mutex, const char* caller) {
     if (!ThrIdEqual(owner, ThrGetCurrentId())) {
         return THR_ERR_OWNED_BY_OTHER;
     }
-    if (--mutex->lockCount == 0) {
-        setOwner(mutex, THR_INVALID_ID);
+    if (--mutex->lockCount != 0) {
+        return THR_ERR_OK;
     }
-    return codeOf(pthread_mutex_unlock(&mutex->native));
+    setOwner(mutex, THR_INVALID_ID);
+    return codeOf(ThrPMutexUnlock(&mutex->native));
 }
 
 int ThrRecMtxUnlock(ThrRecMtx* mutex) {
@@ -111,29 +104,18 @@ int ThrRecMtxDelete(ThrRecMtx* mutex) {
     }
     free(mutex->name);
     mutex->name = NULL;
-    return codeOf(pthread_mutex_destroy(&mutex->native));
+    return codeOf(ThrPMutexDelete(&mutex->native));
 }
 
 // Event
 
-static int initMonotonic(pthread_cond_t* condition) {
-    pthread_condattr_t attributes;
-    int error = pthread_condattr_init(&attributes);
-    if (error == 0) {
-        error = pthread_condattr_setclock(&attributes, CLOCK_MONOTONIC);
-        error = error == 0 ? pthread_cond_init(condition, &attributes) : error;
-        pthread_condattr_destroy(&attributes);
-    }
-    return error;
-}
-
 int ThrEvtInit(ThrEvt* event) {
     event->isSet = false;
-    if (initMonotonic(&event->condition) != 0) {
+    if (ThrPConditionInit(&event->condition) != 0) {
         return THR_ERR_OS;
     }
-    if (pthread_mutex_init(&event->mutex, NULL) != 0) {
-        pthread_cond_destroy(&event->condition);
+    if (ThrPMutexInit(&event->mutex) != 0) {
+        ThrPConditionDelete(&event->condition);
         return THR_ERR_OS;
     }
     return THR_ERR_OK;
@@ -143,12 +125,12 @@ static int changeEvent(ThrEvt* event, bool isSet) {
     if (!ThrIsThreaded()) {
         return THR_ERR_OK;
     }
-    if (pthread_mutex_lock(&event->mutex) != 0) {
+    if (ThrPMutexLock(&event->mutex) != 0) {
         return THR_ERR_OS;
     }
     event->isSet = isSet;
-    const int error = isSet ? pthread_cond_signal(&event->condition) : 0;
-    pthread_mutex_unlock(&event->mutex);
+    const int error = isSet ? ThrPConditionSignal(&event->condition) : 0;
+    ThrPMutexUnlock(&event->mutex);
     return codeOf(error);
 }
 
@@ -164,20 +146,14 @@ ThrIDeadline ThrIDeadlineAfter(int timeout) {
     if (timeout == THR_INFINITE) {
         return THR_I_NEVER;
     }
-    struct timespec now;
-    if (timeout <= 0 || clock_gettime(CLOCK_MONOTONIC, &now) != 0) {
-        return 0;
-    }
-    return (int64_t)now.tv_sec * NANOSECONDS_PER_SECOND + now.tv_nsec + (int64_t)timeout * NANOSECONDS_PER_MILLISECOND;
+    return timeout > 0 ? ThrPNow() + (int64_t)timeout * NANOSECONDS_PER_MILLISECOND : 0;
 }
 
 /// Needs the event's mutex.
 static int awaitSet(ThrEvt* event, ThrIDeadline deadline, bool reset) {
-    const struct timespec limit = {deadline / NANOSECONDS_PER_SECOND, deadline % NANOSECONDS_PER_SECOND};
     int error = 0;
     while (!event->isSet && error == 0) {
-        error = deadline == THR_I_NEVER ? pthread_cond_wait(&event->condition, &event->mutex)
-                                        : pthread_cond_timedwait(&event->condition, &event->mutex, &limit);
+        error = ThrPConditionWait(&event->condition, &event->mutex, deadline);
     }
     if (!event->isSet) {
         return error == ETIMEDOUT ? THR_ERR_TIMEOUT : THR_ERR_OS;
@@ -186,18 +162,12 @@ static int awaitSet(ThrEvt* event, ThrIDeadline deadline, bool reset) {
     return THR_ERR_OK;
 }
 
-static void unlockEvent(void* event) {
-    pthread_mutex_unlock(&((ThrEvt*)event)->mutex);
-}
-
 int ThrIEvtWaitUntil(ThrEvt* event, ThrIDeadline deadline, bool reset) {
-    if (pthread_mutex_lock(&event->mutex) != 0) {
+    if (ThrPMutexLock(&event->mutex) != 0) {
         return THR_ERR_OS;
     }
-    int rc;
-    pthread_cleanup_push(unlockEvent, event);  // the waiter may be cancelled
-    rc = awaitSet(event, deadline, reset);
-    pthread_cleanup_pop(1);
+    const int rc = awaitSet(event, deadline, reset);
+    ThrPMutexUnlock(&event->mutex);
     return rc;
 }
 
@@ -210,7 +180,7 @@ int ThrEvtWaitReset(ThrEvt* event, int timeout) {
 }
 
 int ThrEvtDelete(ThrEvt* event) {
-    const int conditionError = pthread_cond_destroy(&event->condition);
-    const int mutexError = pthread_mutex_destroy(&event->mutex);
+    const int conditionError = ThrPConditionDelete(&event->condition);
+    const int mutexError = ThrPMutexDelete(&event->mutex);
     return codeOf(conditionError != 0 ? conditionError : mutexError);
 }

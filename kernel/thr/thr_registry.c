@@ -3,19 +3,15 @@
 // An id whose thread is gone must never reach the system, so every operation finds it in the registry first and keeps
 // the table mutex while it uses it. That works because a joinable thread's id stays valid until it is joined here,
 // whereas a detached thread, and one that somebody else has created, leaves the registry before it ends.
-#include <errno.h>
-#include <signal.h>
 #include <stdatomic.h>
 #include <stdlib.h>
-#include <unistd.h>
 
-#include "kernel/thr/thr.h"
-
-enum { MIN_STACK_SIZE = 128 * 1024, MIN_DEFAULT_STACK_SIZE = 512 * 1024 };
+#include "kernel/thr/thr_system.h"
 
 typedef struct Entry {
     struct Entry* next;
     ThrId id;
+    ThrPThread thread;
     bool created;  ///< By `ThrCreate2`; else it is the thread that initialised the library.
     bool detached;
     bool beingJoined;  ///< Somebody waits for it, without the table mutex.
@@ -23,8 +19,8 @@ typedef struct Entry {
 } Entry;
 
 // The mutexes are never destroyed: threads may outlive `ThrProcExit`. The first is taken before the second.
-static pthread_mutex_t libraryMutex = PTHREAD_MUTEX_INITIALIZER;
-static pthread_mutex_t tableMutex = PTHREAD_MUTEX_INITIALIZER;
+static ThrPMutex libraryMutex = THR_P_FREE_MUTEX;
+static ThrPMutex tableMutex = THR_P_FREE_MUTEX;
 
 static atomic_bool initialized;
 static atomic_bool threaded;
@@ -50,6 +46,7 @@ static void unregister(ThrId id) {
     Entry* const entry = *link;
     if (entry != NULL) {
         *link = entry->next;
+        ThrPThreadRelease(entry->thread);
         free(entry);
     }
 }
@@ -66,7 +63,7 @@ static bool canBeJoined(const Entry* entry) {
 /// Forgets a thread that is still there. Nobody can join it afterwards, so the system must free it.
 static void abandon(const Entry* entry) {
     if (entry->created && canBeJoined(entry)) {
-        pthread_detach(entry->id);
+        ThrPThreadDetach(entry->thread);
     }
     unregister(entry->id);
 }
@@ -79,9 +76,9 @@ static Entry* nextToJoin(Entry* entry) {
     return entry;
 }
 
-static int joinIfEnded(ThrId id, void** value) {
-    switch (pthread_tryjoin_np(id, value)) {
-    case 0: unregister(id); return THR_ERR_OK;
+static int joinIfEnded(const Entry* entry, void** value) {
+    switch (ThrPThreadTryJoin(entry->thread, value)) {
+    case 0: unregister(entry->id); return THR_ERR_OK;
     case EBUSY: return THR_ERR_ALIVE;
     case ESRCH:
     case EINVAL: return THR_ERR_INVALID_ID;
@@ -97,12 +94,12 @@ static void exitHandler(void) {
 
 static void noteEndOfInitializer(void* unused) {
     (void)unused;
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&tableMutex);
     const Entry* const self = *linkTo(ThrGetCurrentId());
     if (self != NULL && !self->beingJoined) {
         unregister(self->id);
     }
-    pthread_mutex_unlock(&tableMutex);
+    ThrPMutexUnlock(&tableMutex);
 }
 
 /// Any thread of the process may be the first to call `getpwuid`, say, and its creator may join it unseen.
@@ -117,10 +114,15 @@ static int initialize(void) {
     if (self == NULL) {
         return THR_ERR_NO_MEMORY;
     }
+    const int error = ThrPThreadAdoptCaller(&self->thread);
+    if (error != 0) {
+        free(self);
+        return error == ENOMEM ? THR_ERR_NO_MEMORY : THR_ERR_OS;
+    }
     self->id = ThrGetCurrentId();
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&tableMutex);
     append(self);
-    pthread_mutex_unlock(&tableMutex);
+    ThrPMutexUnlock(&tableMutex);
 
     initialized = true;
     if (!inSharedLibrary && !exitHandlerRegistered) {
@@ -133,9 +135,9 @@ int ThrIProcInit(void) {
     if (initialized) {
         return THR_ERR_OK;
     }
-    pthread_mutex_lock(&libraryMutex);
+    ThrPMutexLock(&libraryMutex);
     const int rc = initialized ? THR_ERR_OK : initialize();
-    pthread_mutex_unlock(&libraryMutex);
+    ThrPMutexUnlock(&libraryMutex);
     return rc;
 }
 
@@ -148,15 +150,15 @@ int ThrProcInit(void) {
 }
 
 int ThrProcExit(void) {
-    pthread_mutex_lock(&libraryMutex);
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&libraryMutex);
+    ThrPMutexLock(&tableMutex);
     while (registry != NULL) {
         abandon(registry);
     }
     threaded = false;
     initialized = false;
-    pthread_mutex_unlock(&tableMutex);
-    pthread_mutex_unlock(&libraryMutex);
+    ThrPMutexUnlock(&tableMutex);
+    ThrPMutexUnlock(&libraryMutex);
     return THR_ERR_OK;
 }
 
@@ -181,14 +183,8 @@ int ThrIExit(void)    { return THR_ERR_OK; }
 
 // Creating
 
-typedef struct Launch {
-    ThrStart start;
-    void* argument;
-} Launch;
-
-static void noteEnd(void* launch) {
-    free(launch);
-    pthread_mutex_lock(&tableMutex);
+static void noteEnd(void) {
+    ThrPMutexLock(&tableMutex);
     Entry* const self = *linkTo(ThrGetCurrentId());
     if (self != NULL) {
         self->ended = true;
@@ -196,49 +192,7 @@ static void noteEnd(void* launch) {
             unregister(self->id);
         }
     }
-    pthread_mutex_unlock(&tableMutex);
-}
-
-static void* runThread(void* argument) {
-    const Launch* const launch = argument;
-    void* value;
-    pthread_cleanup_push(noteEnd, argument);
-    value = launch->start(launch->argument);
-    pthread_cleanup_pop(1);
-    return value;
-}
-
-/// Returns the system's error number, as does `startThread`.
-static int applyAttributes(pthread_attr_t* native, const ThrAttributes* attributes) {
-    size_t stackSize = attributes->stackSize;
-    const size_t least = stackSize == 0 ? MIN_DEFAULT_STACK_SIZE : MIN_STACK_SIZE;
-    int error = stackSize == 0 ? pthread_attr_getstacksize(native, &stackSize) : 0;
-    if (error == 0) {
-        error = pthread_attr_setstacksize(native, stackSize > least ? stackSize : least);
-    }
-    if (error == 0 && attributes->detachState == THR_DETACHED) {
-        error = pthread_attr_setdetachstate(native, PTHREAD_CREATE_DETACHED);
-    }
-    // The scope is a wish: Linux has only that of the system.
-    if (attributes->scope == THR_SCOPE_SYSTEM || attributes->scope == THR_SCOPE_PROCESS) {
-        pthread_attr_setscope(native,
-                              attributes->scope == THR_SCOPE_SYSTEM ? PTHREAD_SCOPE_SYSTEM : PTHREAD_SCOPE_PROCESS);
-    }
-    return error;
-}
-
-static int startThread(const ThrAttributes* attributes, Launch* launch, ThrId* id) {
-    pthread_attr_t native;
-    int error = pthread_attr_init(&native);
-    if (error != 0) {
-        return error;
-    }
-    error = applyAttributes(&native, attributes);
-    if (error == 0) {
-        error = pthread_create(id, &native, runThread, launch);
-    }
-    pthread_attr_destroy(&native);
-    return error;
+    ThrPMutexUnlock(&tableMutex);
 }
 
 int ThrCreate2(const ThrAttributes* attributes, ThrStart start, void* argument, ThrId* id) {
@@ -251,26 +205,23 @@ int ThrCreate2(const ThrAttributes* attributes, ThrStart start, void* argument, 
         return THR_ERR_NOT_INITIALIZED;
     }
     Entry* const entry = malloc(sizeof *entry);
-    Launch* const launch = malloc(sizeof *launch);
     int error = ENOMEM;
-    if (entry != NULL && launch != NULL) {
+    if (entry != NULL) {
         *entry = (Entry){.created = true, .detached = attributes->detachState == THR_DETACHED};
-        *launch = (Launch){start, argument};
-        pthread_mutex_lock(&tableMutex);  // so that the thread finds itself registered
-        error = startThread(attributes, launch, &entry->id);
+        ThrPMutexLock(&tableMutex);  // so that the thread finds itself registered
+        error = ThrPThreadCreate(attributes, start, argument, noteEnd, &entry->thread, &entry->id);
         if (error == 0) {
             append(entry);
             if (id != NULL) {
                 *id = entry->id;
             }
         }
-        pthread_mutex_unlock(&tableMutex);
+        ThrPMutexUnlock(&tableMutex);
     }
     if (error == 0) {
         return THR_ERR_OK;
     }
     free(entry);
-    free(launch);
     return error == EAGAIN || error == ENOMEM ? THR_ERR_NO_RESOURCES : THR_ERR_OS;
 }
 
@@ -281,16 +232,16 @@ static int withEntry(ThrId id, int (*operation)(Entry* entry, void* argument), v
     if (!threaded) {
         return THR_ERR_NOT_INITIALIZED;
     }
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&tableMutex);
     Entry* const entry = *linkTo(id);
     const int rc = entry != NULL ? operation(entry, argument) : THR_ERR_INVALID_ID;
-    pthread_mutex_unlock(&tableMutex);
+    ThrPMutexUnlock(&tableMutex);
     return rc;
 }
 
 static int detach(Entry* entry, void* unused) {
     (void)unused;
-    if (!canBeJoined(entry) || pthread_detach(entry->id) != 0) {
+    if (!canBeJoined(entry) || ThrPThreadDetach(entry->thread) != 0) {
         return THR_ERR_INVALID_ID;
     }
     entry->detached = true;
@@ -302,35 +253,37 @@ static int detach(Entry* entry, void* unused) {
 
 static int cancel(Entry* entry, void* unused) {
     (void)unused;
-    if (!entry->ended && pthread_cancel(entry->id) != 0) {
-        return THR_ERR_INVALID_ID;
+    const int error = entry->ended ? 0 : ThrPThreadCancel(entry->thread);
+    if (error != 0) {
+        return error == ENOTSUP ? THR_ERR_NOT_SUPPORTED : THR_ERR_INVALID_ID;
     }
     abandon(entry);
     return THR_ERR_OK;
 }
 
 static int sendSignal(Entry* entry, void* signal) {
-    switch (entry->ended ? ESRCH : pthread_kill(entry->id, *(int*)signal)) {
+    switch (entry->ended ? ESRCH : ThrPThreadKill(entry->thread, *(int*)signal)) {
     case 0: return THR_ERR_OK;
     case ESRCH: return THR_ERR_INVALID_ID;
     case EINVAL: return THR_ERR_INVALID_PARAMETER;
+    case ENOTSUP: return THR_ERR_NOT_SUPPORTED;
     default: return THR_ERR_OS;
     }
 }
 
 static int probe(Entry* entry, void* value) {
     if (canBeJoined(entry)) {
-        return joinIfEnded(entry->id, value);
+        return joinIfEnded(entry, value);
     }
     return entry->ended ? THR_ERR_INVALID_ID : THR_ERR_ALIVE;
 }
 
-static int beginJoin(Entry* entry, void* unused) {
-    (void)unused;
+static int beginJoin(Entry* entry, void* thread) {
     if (!canBeJoined(entry)) {
         return THR_ERR_INVALID_ID;
     }
     entry->beingJoined = true;
+    *(ThrPThread*)thread = ThrPThreadRetain(entry->thread);
     return THR_ERR_OK;
 }
 
@@ -365,39 +318,29 @@ int ThrCleanup(void) {
     return withEntry(ThrGetCurrentId(), forget, NULL);
 }
 
-void ThrExit(void* value) {
-    pthread_exit(value);
-}
-
 int ThrExitCode(ThrId id, void** value) {
     return threaded && ThrIdEqual(id, ThrGetCurrentId()) ? THR_ERR_ALIVE : withEntry(id, probe, value);
-}
-
-ThrId ThrGetCurrentId(void) {
-    return pthread_self();
-}
-
-bool ThrIdEqual(ThrId a, ThrId b) {
-    return pthread_equal(a, b) != 0;
 }
 
 // Waiting
 
 static int join(ThrId id, void** value) {
-    int rc = ThrIdEqual(id, ThrGetCurrentId()) ? THR_ERR_DEADLOCK : withEntry(id, beginJoin, NULL);
+    ThrPThread thread = 0;
+    int rc = ThrIdEqual(id, ThrGetCurrentId()) ? THR_ERR_DEADLOCK : withEntry(id, beginJoin, &thread);
     if (rc == THR_ERR_OK) {
-        const int error = pthread_join(id, value);
+        const int error = ThrPThreadJoin(thread, value);
         rc = error == 0 ? THR_ERR_OK : error == EDEADLK ? THR_ERR_DEADLOCK : THR_ERR_INVALID_ID;
         withEntry(id, endJoin, &rc);
+        ThrPThreadRelease(thread);
     }
     return rc;
 }
 
 static ThrId firstToJoin(void) {
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&tableMutex);
     const Entry* const entry = nextToJoin(registry);
     const ThrId id = entry != NULL ? entry->id : THR_INVALID_ID;
-    pthread_mutex_unlock(&tableMutex);
+    ThrPMutexUnlock(&tableMutex);
     return id;
 }
 
@@ -433,17 +376,17 @@ int ThrWait(ThrId id, void** value) {
 /// `THR_ERR_ALIVE` when no thread has ended, `THR_ERR_DEADLOCK` when there is none to wait for.
 static int joinAnybody(ThrId* joined, void** value) {
     int rc = THR_ERR_DEADLOCK;
-    pthread_mutex_lock(&tableMutex);
+    ThrPMutexLock(&tableMutex);
     for (Entry* entry = nextToJoin(registry); entry != NULL; entry = nextToJoin(entry->next)) {
         const ThrId id = entry->id;
-        if (joinIfEnded(id, value) == THR_ERR_OK) {
+        if (joinIfEnded(entry, value) == THR_ERR_OK) {
             *joined = id;
             rc = THR_ERR_OK;
             break;
         }
         rc = THR_ERR_ALIVE;
     }
-    pthread_mutex_unlock(&tableMutex);
+    ThrPMutexUnlock(&tableMutex);
     return rc;
 }
 
@@ -459,7 +402,7 @@ int ThrWaitAll(ThrId* id, void** value) {
     }
     int rc;
     while ((rc = joinAnybody(id, value)) == THR_ERR_ALIVE) {
-        sleep(1);
+        ThrPSleepOneSecond();
     }
     waitingForSeveral = false;
     return rc;

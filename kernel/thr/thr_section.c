@@ -1,9 +1,9 @@
 // Critical sections. The tag is written under the initialisation mutex, and read before any lock is held.
-#include "kernel/thr/thr_internal.h"
+#include "kernel/thr/thr_system.h"
 
 enum { TAG_DONE = 'D' << 24 | 'O' << 16 | 'N' << 8 | 'E' };
 
-static pthread_mutex_t initializationMutex = PTHREAD_MUTEX_INITIALIZER;
+static ThrPMutex initializationMutex = THR_P_FREE_MUTEX;
 
 static bool isInitialized(const ThrCS* section) {
     return __atomic_load_n(&section->tag, __ATOMIC_ACQUIRE) == TAG_DONE;
@@ -18,12 +18,12 @@ int ThrCSInit2(ThrCS* section, const char* name) {
     if (rc != THR_ERR_OK) {
         return rc;
     }
-    pthread_mutex_lock(&initializationMutex);
+    ThrPMutexLock(&initializationMutex);
     rc = isInitialized(section) ? THR_ERR_ALREADY_EXISTS : ThrRecMtxInit(&section->mutex, name);
     if (rc == THR_ERR_OK) {
         setTag(section, TAG_DONE);
     }
-    pthread_mutex_unlock(&initializationMutex);
+    ThrPMutexUnlock(&initializationMutex);
     return rc;
 }
 
@@ -49,11 +49,11 @@ int ThrCSUnlock(ThrCS* section) {
 
 int ThrCSDelete(ThrCS* section) {
     int rc = THR_ERR_NOT_INITIALIZED;
-    pthread_mutex_lock(&initializationMutex);
+    ThrPMutexLock(&initializationMutex);
     if (ThrIIsInitialized() && isInitialized(section)) {
         setTag(section, 0);
         rc = ThrRecMtxDelete(&section->mutex);
     }
-    pthread_mutex_unlock(&initializationMutex);
+    ThrPMutexUnlock(&initializationMutex);
     return rc;
 }

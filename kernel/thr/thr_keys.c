@@ -1,8 +1,7 @@
 // Thread-specific data. Key variables are written under the mutex and read without it.
-#include <errno.h>
 #include <stdlib.h>
 
-#include "kernel/thr/thr.h"
+#include "kernel/thr/thr_system.h"
 
 typedef struct KeyEntry {
     struct KeyEntry* next;
@@ -10,7 +9,7 @@ typedef struct KeyEntry {
     ThrKey key;
 } KeyEntry;
 
-static pthread_mutex_t keysMutex = PTHREAD_MUTEX_INITIALIZER;
+static ThrPMutex keysMutex = THR_P_FREE_MUTEX;
 static KeyEntry* keys;
 
 static ThrKey loadKey(const ThrKey* key) {
@@ -36,14 +35,14 @@ static int createKey(ThrKey* key, void (*destructor)(void* value)) {
         return THR_ERR_ALREADY_EXISTS;
     }
     KeyEntry* const entry = malloc(sizeof *entry);
-    pthread_key_t native;
-    if (entry == NULL || pthread_key_create(&native, destructor) != 0) {
+    ThrKey native;
+    if (entry == NULL || ThrPKeyCreate(&native, destructor) != 0) {
         const int rc = entry == NULL ? THR_ERR_NO_MEMORY : THR_ERR_NO_RESOURCES;
         free(entry);
         storeKey(key, THR_INVALID_KEY);
         return rc;
     }
-    *entry = (KeyEntry){NULL, destructor, (ThrKey)native};
+    *entry = (KeyEntry){NULL, destructor, native};
     *link = entry;
     storeKey(key, entry->key);
     return THR_ERR_OK;
@@ -55,7 +54,7 @@ static int deleteKey(ThrKey* key) {
     }
     KeyEntry** const link = linkTo(loadKey(key));
     KeyEntry* const entry = *link;
-    if (entry == NULL || pthread_key_delete((pthread_key_t)entry->key) != 0) {
+    if (entry == NULL || ThrPKeyDelete(entry->key) != 0) {
         return THR_ERR_INVALID_KEY;
     }
     *link = entry->next;
@@ -65,16 +64,16 @@ static int deleteKey(ThrKey* key) {
 }
 
 int ThrKeyGet(ThrKey* key, void (*destructor)(void* value)) {
-    pthread_mutex_lock(&keysMutex);
+    ThrPMutexLock(&keysMutex);
     const int rc = createKey(key, destructor);
-    pthread_mutex_unlock(&keysMutex);
+    ThrPMutexUnlock(&keysMutex);
     return rc;
 }
 
 int ThrKeyDel(ThrKey* key) {
-    pthread_mutex_lock(&keysMutex);
+    ThrPMutexLock(&keysMutex);
     const int rc = deleteKey(key);
-    pthread_mutex_unlock(&keysMutex);
+    ThrPMutexUnlock(&keysMutex);
     return rc;
 }
 
@@ -88,7 +87,7 @@ int ThrKeyVarSet(ThrKey* key, void* value) {
     if (rc != THR_ERR_OK) {
         return rc;
     }
-    switch (pthread_setspecific((pthread_key_t)loadKey(key), value)) {
+    switch (ThrPKeySet(loadKey(key), value)) {
     case 0: return THR_ERR_OK;
     case ENOMEM: return THR_ERR_NO_MEMORY;
     case EINVAL: return THR_ERR_INVALID_KEY;
@@ -97,5 +96,5 @@ int ThrKeyVarSet(ThrKey* key, void* value) {
 }
 
 void* ThrKeyVarGet(ThrKey* key) {
-    return createOnDemand(key) == THR_ERR_OK ? pthread_getspecific((pthread_key_t)loadKey(key)) : NULL;
+    return createOnDemand(key) == THR_ERR_OK ? ThrPKeyGet(loadKey(key)) : NULL;
 }
