@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "interfaces-common/CorvaneTypes.hpp"
+#include "include/Corvane.h"
 
 namespace support::UC {
 
@@ -30,7 +30,7 @@ constexpr std::size_t terminatorSize(char_encoding encoding) noexcept {
 }
 
 /// In place of a length: the text ends at its terminator.
-inline constexpr std::size_t zeroTerminated = ~std::size_t{0};
+inline constexpr std::size_t ZERO_TERMINATED = ~std::size_t{0};
 
 /// The result of scanning a text. The counts cover the whole, well-formed characters before the scan stopped.
 struct StringInfo {

@@ -52,12 +52,12 @@ public:
             return 0;
         }
         const value_type unit = Unit::load(m_position);
-        return isMultiByte && unit >= 0x80 ? readSequence() : unit;
+        return IS_MULTI_BYTE && unit >= 0x80 ? readSequence() : unit;
     }
 
     char_iterator& operator++() noexcept {
         if (!atEnd()) {
-            m_position += std::min(available(), isMultiByte && *m_position >= 0x80 ? sequenceStep() : Unit::size);
+            m_position += std::min(available(), IS_MULTI_BYTE && *m_position >= 0x80 ? sequenceStep() : Unit::size);
         }
         return *this;
     }
@@ -72,7 +72,7 @@ public:
     bool operator==(const char_iterator& other) const noexcept { return m_position == other.m_position; }
 
 private:
-    static constexpr bool isMultiByte = N == UTF8 || N == CESU8;
+    static constexpr bool IS_MULTI_BYTE = N == UTF8 || N == CESU8;
 
     using Unit = zemtc::UC::impl::CodeUnit<
         std::conditional_t<terminatorSize(encoding) == 1, std::uint8_t,
@@ -130,7 +130,7 @@ std::size_t countCharacters(const char* text, std::size_t bytes) noexcept {
     return static_cast<std::size_t>(std::distance(first, first.end()));
 }
 
-/// Answers `visit(first)`, where `first` is the `char_iterator` of `encoding` at the start of the given bytes.
+/// Returns `visit(first)`, where `first` is the `char_iterator` of `encoding` at the start of the given bytes.
 /// Throws `invalid_character_encoding` for a number that is no encoding.
 template <class Visitor>
 decltype(auto) visitCharacters(char_encoding encoding, const void* text, std::size_t bytes, Visitor visit) {

@@ -14,7 +14,7 @@ public:
     ZEMT_THROW_AS(invalid_character_encoding);
 };
 
-// The library doesn't raise these three: its converters answer with result codes.
+// The library doesn't raise these three: its converters return result codes.
 
 class invalid_character : public zemtc::runtime_error {
 public:

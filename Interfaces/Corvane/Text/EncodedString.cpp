@@ -17,14 +17,14 @@ namespace {
 using namespace support::UC;
 namespace unicode = zemtc::UC::impl;
 
-constexpr const char* sourceFile = "Interfaces/Corvane/impl/EncodedString";
+constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/EncodedString";
 
 /// Appending grows the buffer in powers of two between these sizes, and to the exact size beyond.
-constexpr std::size_t smallestCapacity = 32;
-constexpr std::size_t largestRoundedCapacity = 131072;
+constexpr std::size_t SMALLEST_CAPACITY = 32;
+constexpr std::size_t LARGEST_ROUNDED_CAPACITY = 131072;
 
 /// No conversion makes a text longer than ASCII to UCS-4 does.
-constexpr std::size_t largestExpansion = 4;
+constexpr std::size_t LARGEST_EXPANSION = 4;
 
 bool isUcs2(char_encoding encoding) noexcept {
     return encoding == UCS2 || encoding == UCS2Swapped;
@@ -46,7 +46,7 @@ void report(long long* out, long long value) noexcept {
 template <class Visitor>
 auto visitComparable(const EncodedString& text, Visitor visit) {
     if (isUcs4(text.encoding()) || !isKnown(text.encoding())) {
-        throwInvalidCharacterEncoding(sourceFile, __LINE__);
+        throwInvalidCharacterEncoding(SOURCE_FILE, __LINE__);
     }
     return visitCharacters(text.encoding(), text.buffer(), text.byteLength(), visit);
 }
@@ -57,9 +57,9 @@ auto visitComparable(const EncodedString& text, Visitor visit) {
 template <int N>
 std::uint32_t readAsConverted(char_iterator<N>& at) noexcept {
     if constexpr (N == UTF8 || N == CESU8) {
-        constexpr std::uint32_t leastOfLength[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};
+        constexpr std::uint32_t LEAST_OF_LENGTH[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};
         char_iterator<UTF8> plain(at.position(), at.limit());
-        const std::uint32_t value = std::max(*plain, leastOfLength[unicode::UTF8_element_size[*at.position()]]);
+        const std::uint32_t value = std::max(*plain, LEAST_OF_LENGTH[unicode::UTF8_element_size[*at.position()]]);
         const bool startsPair = N == CESU8 && unicode::isHighSurrogate(value) && *char_iterator<N>(at) != 0;
         if (!startsPair) {
             at = {(++plain).position(), at.limit()};
@@ -143,13 +143,14 @@ void EncodedString::assignText(const EncodedString& other) {
 }
 
 StringInfo EncodedString::measure(const char* text, long long length, Encoding encoding) const {
-    const std::size_t limit = length == ZeroTerminated ? zeroTerminated : static_cast<std::size_t>(length);
+    const std::size_t limit =
+        length == ZERO_TERMINATED ? support::UC::ZERO_TERMINATED : static_cast<std::size_t>(length);
     const StringInfo info = stringInfo(encoding, text, limit, true);
     if (info.corrupted && m_strict) {
-        throwInvalidCharacterEncoding(sourceFile, __LINE__);
+        throwInvalidCharacterEncoding(SOURCE_FILE, __LINE__);
     }
-    if (info.bytes > MaxByteLength) {
-        zemtc::tThrow(zemtc::invalid_argument(sourceFile, __LINE__));
+    if (info.bytes > MAX_BYTE_LENGTH) {
+        zemtc::tThrow(zemtc::invalid_argument(SOURCE_FILE, __LINE__));
     }
     return info;
 }
@@ -208,9 +209,9 @@ void EncodedString::reserve(std::size_t size) {
     if (size <= m_buffer.size()) {
         return;
     }
-    if (size <= largestRoundedCapacity) {
+    if (size <= LARGEST_ROUNDED_CAPACITY) {
         try {
-            m_buffer.resize(std::max(std::bit_ceil(size), smallestCapacity));
+            m_buffer.resize(std::max(std::bit_ceil(size), SMALLEST_CAPACITY));
         } catch (const zemtc::bad_alloc&) {
             m_buffer.resize(std::max(size, terminatorSize(m_encoding)));
         }
@@ -244,7 +245,7 @@ bool EncodedString::appendBytes(const char* text, std::size_t bytes, std::size_t
         return true;
     }
     const bool sameEncoding = encoding == m_encoding;
-    const std::size_t room = sameEncoding ? bytes : largestExpansion * bytes;
+    const std::size_t room = sameEncoding ? bytes : LARGEST_EXPANSION * bytes;
     reserve(m_byteLength + room + terminatorSize(m_encoding));
 
     char* const end = m_buffer.data() + m_byteLength;
@@ -283,7 +284,7 @@ long long EncodedString::byteLengthInEncoding(Encoding encoding) const {
         return ownLength;
     }
     if (!isKnown(m_encoding)) {
-        return UnknownLength;
+        return UNKNOWN_LENGTH;
     }
     switch (encoding) {
     case Ascii: return strlen();
@@ -292,13 +293,13 @@ long long EncodedString::byteLengthInEncoding(Encoding encoding) const {
     case UCS2:
     case UCS2Swapped:
         if (isUcs4(m_encoding)) {
-            return UnknownLength;
+            return UNKNOWN_LENGTH;
         }
         return sumLengths(*this, [](std::uint32_t c) { return c < unicode::first_supplementary ? 2 : 4; });
     case UCS4:
-    case UCS4Swapped: return m_encoding == Ascii ? 4 * ownLength : UnknownLength;
+    case UCS4Swapped: return m_encoding == Ascii ? 4 * ownLength : UNKNOWN_LENGTH;
     }
-    return UnknownLength;
+    return UNKNOWN_LENGTH;
 }
 
 Corvane_Retcode EncodedString::copy(char* destination, Encoding& encoding, long long size,

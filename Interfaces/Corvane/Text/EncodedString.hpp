@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "Interfaces/Corvane/Text/CharEncoding.hpp"
-#include "interfaces-common/CorvaneTypes.hpp"
+#include "include/Corvane.h"
 #include "interfaces-common/MemoryBuffer.hpp"
 #include "zemt/iosfwd.hpp"
 #include "zemt/string_fwd.hpp"
@@ -24,10 +24,10 @@ public:
     using Encoding = Corvane_StringEncodingType::Encoding;
 
     /// In place of a length: the text ends at its terminator.
-    static constexpr long long ZeroTerminated = -3;
-    /// The answer of `byteLengthInEncoding` when it can't tell.
-    static constexpr long long UnknownLength = -4;
-    static constexpr std::size_t MaxByteLength = 0x3FFFFFFF;
+    static constexpr long long ZERO_TERMINATED = -3;
+    /// What `byteLengthInEncoding` returns when it can't tell.
+    static constexpr long long UNKNOWN_LENGTH = -4;
+    static constexpr std::size_t MAX_BYTE_LENGTH = 0x3FFFFFFF;
 
     /// The null value, in ASCII or in `encoding`. Allocates nothing.
     explicit EncodedString(zemtc::allocator& allocator, bool secure = false, bool strict = false) noexcept
@@ -38,7 +38,7 @@ public:
     /// As by `set`; a `basic_string` is taken as ASCII.
     EncodedString(const char* text, Encoding encoding, zemtc::allocator& allocator, bool secure = false,
                   bool strict = false)
-        : EncodedString(text, ZeroTerminated, encoding, allocator, secure, strict) {}
+        : EncodedString(text, ZERO_TERMINATED, encoding, allocator, secure, strict) {}
     EncodedString(const char* text, long long length, Encoding encoding, zemtc::allocator& allocator,
                   bool secure = false, bool strict = false);
     EncodedString(const zemtc::string& text, zemtc::allocator& allocator, bool secure = false, bool strict = false);
@@ -53,7 +53,7 @@ public:
     EncodedString& operator=(const EncodedString& source);
 
     /// The terminated text; never null.
-    const char* buffer() const noexcept { return m_buffer.size() != 0 ? m_buffer.data() : EmptyText; }
+    const char* buffer() const noexcept { return m_buffer.size() != 0 ? m_buffer.data() : EMPTY_TEXT; }
     /// Without the terminator.
     std::size_t byteLength() const noexcept { return m_byteLength; }
     std::size_t capacity() const noexcept { return m_buffer.size(); }
@@ -61,12 +61,11 @@ public:
     bool isNull() const noexcept { return m_isNull; }
     bool isEmpty() const noexcept { return m_byteLength == 0; }
     bool isSecure() const noexcept { return m_buffer.isSecure(); }
-    bool isStrict() const noexcept { return m_strict; }
     zemtc::allocator& getAllocator() const noexcept { return m_buffer.getAllocator(); }
 
     /// Replaces text and encoding; a null `text` makes the string null. The text ends at its first zero character even
     /// within `length`, and a last character that `length` cuts is dropped. Throws `zemtc::invalid_argument` above
-    /// `MaxByteLength`. A failure leaves the string as it was.
+    /// `MAX_BYTE_LENGTH`. A failure leaves the string as it was.
     void set(const char* text, long long length, Encoding encoding);
 
     /// Makes the string null, in its own or in another encoding. Keeps the memory.
@@ -84,7 +83,7 @@ public:
     /// The number of characters. A surrogate pair is one in CESU-8, but two in UCS-2.
     long long strlen() const noexcept;
 
-    /// Bytes that suffice for the text in `encoding`, without a terminator. `UnknownLength` from any encoding but
+    /// Bytes that suffice for the text in `encoding`, without a terminator. `UNKNOWN_LENGTH` from any encoding but
     /// ASCII to UCS-4, and from UCS-4 to UCS-2.
     long long byteLengthInEncoding(Encoding encoding) const;
 
@@ -92,7 +91,7 @@ public:
     /// don't fit; the copy may then end in half a character.
     Corvane_Retcode copy(char* destination, Encoding& encoding, long long size, long long* length) const noexcept;
 
-    /// Converts into a buffer of `size` bytes; `length` (optional) gets the length without the terminator. Answers
+    /// Converts into a buffer of `size` bytes; `length` (optional) gets the length without the terminator. Returns
     /// CORVANE_NOT_OK when the text can't be converted, and CORVANE_DATA_TRUNC with the length needed when it doesn't
     /// fit. Cut output ends in a terminator even when none was asked for.
     Corvane_Retcode convert(char* destination, Encoding encoding, long long size, long long* length,
@@ -133,7 +132,7 @@ public:
 
 private:
     /// The empty text in every encoding.
-    alignas(4) static constexpr char EmptyText[4] = {};
+    alignas(4) static constexpr char EMPTY_TEXT[4] = {};
 
     support::UC::StringInfo measure(const char* text, long long length, Encoding encoding) const;
     bool owns(const char* text) const noexcept;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <map>
 #include <string>
 #include <vector>
@@ -25,7 +24,7 @@ using namespace support::UC;
 using testing::printed;
 using testing::toHex;
 
-constexpr long long terminated = EncodedString::ZeroTerminated;
+constexpr long long terminated = EncodedString::ZERO_TERMINATED;
 
 /// The bytes and their terminator, or "null".
 std::string contentOf(const EncodedString& text) {
@@ -154,7 +153,7 @@ TEST_F(Strings, KnowTheirLengthInOtherEncodings) {
             lengths.push_back(text.byteLengthInEncoding(target));
         }
         EXPECT_EQ(lengths, expected) << contentOf(text);
-        EXPECT_EQ(text.byteLengthInEncoding(static_cast<char_encoding>(7)), EncodedString::UnknownLength);
+        EXPECT_EQ(text.byteLengthInEncoding(static_cast<char_encoding>(7)), EncodedString::UNKNOWN_LENGTH);
     }
 }
 

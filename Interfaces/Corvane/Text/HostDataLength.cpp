@@ -1,5 +1,7 @@
 #include "Interfaces/Corvane/Text/HostDataLength.hpp"
 
+#include <cstring>
+
 #include "zemt/impl/code_unit.hpp"
 
 namespace Corvane::Conversion {
@@ -7,17 +9,22 @@ namespace {
 
 using namespace zemtc::UC::impl;
 
-constexpr long long zeroTerminatedIndicator = -3;
-constexpr long long largestLength = 0x7FFFFFFF;
+constexpr long long ZERO_TERMINATED_INDICATOR = -3;
+constexpr long long LARGEST_LENGTH = 0x7FFFFFFF;
 
 template <class Unit>
 long long terminatedLength(const unsigned char* data, long long bufferLength) noexcept {
-    constexpr long long unitSize = Unit::size;
+    constexpr long long UNIT_SIZE = Unit::size;
     if (data == nullptr) {
         return 0;
     }
-    const long long limit = bufferLength < 1 ? largestLength : bufferLength;
-    for (long long offset = 0; limit - offset >= unitSize; offset += unitSize) {
+    if constexpr (UNIT_SIZE == 1) {
+        const char* const text = reinterpret_cast<const char*>(data);
+        return static_cast<long long>(bufferLength < 1 ? std::strlen(text)
+                                                       : ::strnlen(text, static_cast<std::size_t>(bufferLength)));
+    }
+    const long long limit = bufferLength < 1 ? LARGEST_LENGTH : bufferLength;
+    for (long long offset = 0; limit - offset >= UNIT_SIZE; offset += UNIT_SIZE) {
         if (Unit::load(data + offset) == 0) {
             return offset;
         }
@@ -27,13 +34,13 @@ long long terminatedLength(const unsigned char* data, long long bufferLength) no
 
 template <class Unit>
 long long padLength(const unsigned char* data, long long length, unsigned char pad) noexcept {
-    constexpr long long unitSize = Unit::size;
+    constexpr long long UNIT_SIZE = Unit::size;
     if (data == nullptr || length <= 0) {
         return 0;
     }
-    length -= length % unitSize;
-    while (length > 0 && Unit::load(data + length - unitSize) == pad) {
-        length -= unitSize;
+    length -= length % UNIT_SIZE;
+    while (length > 0 && Unit::load(data + length - UNIT_SIZE) == pad) {
+        length -= UNIT_SIZE;
     }
     return length;
 }
@@ -45,7 +52,7 @@ bool hostLength(const unsigned char* data, const long long* indicator, long long
         dataLength = zeroTerminated ? terminatedLength<Unit>(data, bufferLength) : bufferLength;
     } else if (*indicator >= 0) {
         dataLength = *indicator;
-    } else if (*indicator == zeroTerminatedIndicator) {
+    } else if (*indicator == ZERO_TERMINATED_INDICATOR) {
         dataLength = terminatedLength<Unit>(data, bufferLength);
     } else {
         return false;
@@ -68,6 +75,15 @@ bool ucs4_datalength(const unsigned char* data, const long long* indicator, long
                      long long& dataLength, bool zeroTerminated, bool chopBlanks, bool littleEndian) noexcept {
     const auto measure = littleEndian ? &hostLength<Little32> : &hostLength<Big32>;
     return measure(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
+}
+
+bool ascii_datalength(const unsigned char* data, const long long* indicator, long long bufferLength,
+                      long long& dataLength, bool zeroTerminated, bool chopBlanks) noexcept {
+    return hostLength<Byte>(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
+}
+
+long long ascii_padlength(const unsigned char* data, long long length, unsigned char pad) noexcept {
+    return padLength<Byte>(data, length, pad);
 }
 
 long long ucs2_padlength(const unsigned char* data, long long length, unsigned char pad, bool littleEndian) noexcept {

@@ -1,7 +1,6 @@
 // Reads any bytes as text of each of the seven encodings, with every decoder of the character layer. All buffers have
 // their exact size, so that the address sanitizer sees a step beyond them.
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
 #include "Interfaces/Corvane/Text/Cesu8Iterator.hpp"
@@ -9,6 +8,7 @@
 #include "Interfaces/Corvane/Text/HostDataLength.hpp"
 #include "Interfaces/Corvane/Text/TraceEncodedString.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
+#include "testing/require.hpp"
 #include "zemt/allocator.hpp"
 #include "zemt/sstream.hpp"
 
@@ -17,14 +17,9 @@ namespace {
 using namespace support::UC;
 using Corvane::EncodedString;
 using Bytes = std::vector<char>;
+using testing::require;
 
-constexpr char_encoding encodings[] = {Ascii, UCS2, UCS2Swapped, UTF8, CESU8, UCS4, UCS4Swapped};
-
-void require(bool holds) {
-    if (!holds) {
-        std::abort();
-    }
-}
+constexpr char_encoding ENCODINGS[] = {Ascii, UCS2, UCS2Swapped, UTF8, CESU8, UCS4, UCS4Swapped};
 
 /// Nothing is written behind the output, and a smaller target gets the beginning of what a large one gets.
 void convert(char_encoding from, const Bytes& text, char_encoding to) {
@@ -52,7 +47,7 @@ void scan(char_encoding encoding, const Bytes& text) {
     const std::size_t unit = terminatorSize(encoding);
     Bytes terminated(text.size() / unit * unit + unit);
     std::copy_n(text.begin(), terminated.size() - unit, terminated.begin());
-    require(stringInfo(encoding, terminated.data(), zeroTerminated, true).bytes == info.bytes);
+    require(stringInfo(encoding, terminated.data(), ZERO_TERMINATED, true).bytes == info.bytes);
 
     Bytes formatted(32);
     require(snprintf_unicode(UTF8, formatted.data(), formatted.size(), "%=9s", int{encoding}, terminated.data()) < 32);
@@ -74,7 +69,7 @@ void iterate(char_encoding encoding, const Bytes& text) {
 void hold(char_encoding encoding, const Bytes& text) {
     const EncodedString string(text.data(), std::ssize(text), encoding, zemtc::allocator::global_allocator());
     require(terminatorSize(encoding) == 4 || EncodedString::compare(string, string) == 0);
-    for (const char_encoding to : encodings) {
+    for (const char_encoding to : ENCODINGS) {
         if (const long long length = string.byteLengthInEncoding(to); length > 0) {
             Bytes target(static_cast<std::size_t>(length) + terminatorSize(to));
             require(string.convert(target.data(), to, std::ssize(target), nullptr, true) != CORVANE_DATA_TRUNC);
@@ -86,8 +81,8 @@ void hold(char_encoding encoding, const Bytes& text) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const Bytes text(data, data + size);
-    for (const char_encoding encoding : encodings) {
-        for (const char_encoding to : encodings) {
+    for (const char_encoding encoding : ENCODINGS) {
+        for (const char_encoding to : ENCODINGS) {
             convert(encoding, text, to);
         }
         scan(encoding, text);

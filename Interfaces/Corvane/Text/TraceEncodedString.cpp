@@ -12,17 +12,17 @@ namespace {
 using namespace support::UC;
 namespace unicode = zemtc::UC::impl;
 
-constexpr std::size_t longestSequence = 6;
+constexpr std::size_t LONGEST_SEQUENCE = 6;
 
-/// Writes a code point as UTF-8 and answers its length.
+/// Writes a code point as UTF-8 and returns its length.
 std::size_t putUtf8(std::uint32_t codePoint, std::uint8_t* out) noexcept {
-    constexpr std::uint32_t largest = 0x7FFFFFFF;
-    if (codePoint == largest) {
+    constexpr std::uint32_t LARGEST_CODE_POINT = 0x7FFFFFFF;
+    if (codePoint == LARGEST_CODE_POINT) {
         out[0] = 0xFF;
         out[1] = 0xBF;
         return 2;
     }
-    const std::uint32_t value = codePoint < largest ? codePoint : unicode::replacement_character;
+    const std::uint32_t value = codePoint < LARGEST_CODE_POINT ? codePoint : unicode::replacement_character;
     const unsigned length = unicode::utf8Length(value);
     unicode::encodeUtf8(value, length, out);
     return length;
@@ -37,7 +37,7 @@ void copyToStream(zemtc::ostream& stream, char_iterator<N> at, std::size_t chara
         used = 0;
     };
     for (std::size_t count = 0; !at.atEnd() && (characterLimit == 0 || count < characterLimit); ++at, ++count) {
-        if (sizeof(chunk) - used < longestSequence) {
+        if (sizeof(chunk) - used < LONGEST_SEQUENCE) {
             flush();
         }
         used += putUtf8(*at, chunk + used);

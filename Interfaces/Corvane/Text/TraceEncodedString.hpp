@@ -19,7 +19,7 @@ struct TracedText {
 
 using traceencodedstring = TracedText<-1>;
 /// For lengths as the exported interface takes them.
-using corvane_traceencodedstring = TracedText<EncodedString::ZeroTerminated>;
+using corvane_traceencodedstring = TracedText<EncodedString::ZERO_TERMINATED>;
 
 zemtc::ostream& operator<<(zemtc::ostream& stream, const traceencodedstring& text);
 zemtc::ostream& operator<<(zemtc::ostream& stream, const corvane_traceencodedstring& text);

@@ -10,7 +10,7 @@
 namespace support::UC {
 namespace {
 
-constexpr const char* sourceFile = "Interfaces/Corvane/impl/support/stringinfo";
+constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/support/stringinfo";
 
 conversion_result fromLegacy(legacy::ConversionResult result) noexcept {
     switch (result) {
@@ -32,7 +32,7 @@ void report(std::size_t* out, std::size_t value) noexcept {
 template <class Length>
 std::size_t sumLengths(char_encoding encoding, const void* text, std::size_t byteLength, Length lengthOf) {
     if (encoding == UCS4 || encoding == UCS4Swapped) {
-        throwInvalidCharacterEncoding(sourceFile, __LINE__);
+        throwInvalidCharacterEncoding(SOURCE_FILE, __LINE__);
     }
     return visitCharacters(encoding, text, byteLength, [&](auto at) {
         std::size_t sum = 0;
@@ -82,7 +82,7 @@ void terminateString(char_encoding encoding, void* buffer) noexcept {
 StringInfo stringInfo(char_encoding encoding, const void* text, std::size_t length, bool lengthInBytes) {
     const legacy::tsp77encoding* descriptor = legacy::get_legacy_encoding(encoding);
     if (descriptor == nullptr) {
-        throwInvalidCharacterEncoding(sourceFile, __LINE__);
+        throwInvalidCharacterEncoding(SOURCE_FILE, __LINE__);
     }
     StringInfo info;
     descriptor->stringInfo(text, length, lengthInBytes, info);

@@ -26,7 +26,7 @@ conversion_result convertString(char_encoding targetEncoding, void* target, std:
 void terminateString(char_encoding encoding, void* buffer) noexcept;
 
 /// Scans `text` up to a zero character, a malformed one or `length`, which counts bytes or characters or is
-/// `zeroTerminated`. A null text is empty. Throws `invalid_character_encoding` for a number that is no encoding.
+/// `ZERO_TERMINATED`. A null text is empty. Throws `invalid_character_encoding` for a number that is no encoding.
 StringInfo stringInfo(char_encoding encoding, const void* text, std::size_t length, bool lengthInBytes);
 
 /// Bytes that the text takes in UTF-8 or CESU-8; a character that can't be decoded counts 1 and ends the count.
@@ -38,7 +38,7 @@ std::size_t cesu8ByteLength(char_encoding encoding, const void* text, std::size_
 template <int N>
 std::size_t string_charlen(const char* text) noexcept;
 
-/// Formats into a buffer of `size` bytes in `encoding` (the directives are described in Legacy/Formatter.hpp). Answers
+/// Formats into a buffer of `size` bytes in `encoding` (the directives are described in Legacy/Formatter.hpp). Returns
 /// the bytes written without the terminator, or a negative number when the text is cut or a directive fails.
 int snprintf_unicode(char_encoding encoding, void* buffer, std::size_t size, const char* format, ...) noexcept;
 int vsnprintf_unicode(char_encoding encoding, void* buffer, std::size_t size, const char* format,

@@ -70,9 +70,9 @@ TEST(StringInfo, TellsWhyTheScanEnded) {
         std::size_t bytes;
         End end;
     } cases[] = {
-        {Ascii, "61 E9 00",             zeroTerminated, true,  2, 2, terminated},
+        {Ascii, "61 E9 00",             ZERO_TERMINATED, true,  2, 2, terminated},
         {Ascii, "61 E9",                2,              true,  2, 2, atLimit},
-        {UCS2,  "61 00 00 62 00 00",    zeroTerminated, true,  2, 4, terminated},
+        {UCS2,  "61 00 00 62 00 00",    ZERO_TERMINATED, true,  2, 4, terminated},
         {UCS2,  "00 61 00",             3,              true,  1, 2, exhausted},
         {UCS2,  "00 61 00 62",          2,              false, 2, 4, atLimit},
         {UCS4,  "00000061 00000000",    12,             true,  1, 4, terminated},
@@ -80,7 +80,7 @@ TEST(StringInfo, TellsWhyTheScanEnded) {
         {UTF8,  "61 C3 A9 00 62",       5,              true,  2, 3, terminated},
         {UTF8,  "C3 A9 F8 88 80 80 80", 2,              false, 2, 7, atLimit},
         {UTF8,  "61 E2 82",             3,              true,  1, 1, exhausted},
-        {UTF8,  "61 F0 00",             zeroTerminated, true,  1, 1, corrupted},
+        {UTF8,  "61 F0 00",             ZERO_TERMINATED, true,  1, 1, corrupted},
         {UTF8,  "61 80 62",             3,              true,  1, 1, corrupted},
         {UTF8,  "61 E2 82 62",          4,              true,  1, 1, corrupted},
         {UTF8,  "ED A0 BD ED B8 80",    6,              true,  2, 6, atLimit},
@@ -88,7 +88,7 @@ TEST(StringInfo, TellsWhyTheScanEnded) {
         {CESU8, "ED B8 80 F0 9F 98 80", 7,              true,  2, 7, atLimit},
         {CESU8, "61 ED A0 BD ED",       5,              true,  1, 1, exhausted},
         {CESU8, "ED A0 BD ED A0 BD",    6,              true,  0, 0, corrupted},
-        {CESU8, "ED A0 BD 00",          zeroTerminated, true,  0, 0, corrupted},
+        {CESU8, "ED A0 BD 00",          ZERO_TERMINATED, true,  0, 0, corrupted},
         {UTF8,  "6161616161616161 6161616161616161 6161 80 61616161616161", 26, true, 18, 18, corrupted},
         {UTF8,  "6161616161616161 6161616161616161 6161 00 61616161616161", 26, true, 18, 18, terminated},
     };

@@ -17,7 +17,7 @@ struct Run {
 };
 
 // clang-format off
-constexpr Run upperRuns[] = {
+constexpr Run UPPER_RUNS[] = {
     {0x0061, 0x007A, 1, 0x0041}, {0x00B5, 0x00B5, 1, 0x039C}, {0x00E0, 0x00F6, 1, 0x00C0},
     {0x00F8, 0x00FE, 1, 0x00D8}, {0x00FF, 0x00FF, 1, 0x0178}, {0x0101, 0x012F, 2, 0x0100},
     {0x0131, 0x0131, 1, 0x0049}, {0x0133, 0x0137, 2, 0x0132}, {0x013A, 0x0148, 2, 0x0139},
@@ -58,7 +58,7 @@ constexpr Run upperRuns[] = {
     {0x24D0, 0x24E9, 1, 0x24B6}, {0xFF41, 0xFF5A, 1, 0xFF21},
 };
 
-constexpr Run lowerRuns[] = {
+constexpr Run LOWER_RUNS[] = {
     {0x0041, 0x005A, 1, 0x0061}, {0x00C0, 0x00D6, 1, 0x00E0}, {0x00D8, 0x00DE, 1, 0x00F8},
     {0x0100, 0x012E, 2, 0x0101}, {0x0130, 0x0130, 1, 0x0069}, {0x0132, 0x0136, 2, 0x0133},
     {0x0139, 0x0147, 2, 0x013A}, {0x014A, 0x0176, 2, 0x014B}, {0x0178, 0x0178, 1, 0x00FF},
@@ -97,21 +97,21 @@ constexpr Run lowerRuns[] = {
 // clang-format on
 
 /// The high bytes that have a page.
-constexpr std::array<unsigned, 11> blocks = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF};
+constexpr std::array<unsigned, 11> BLOCKS = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF};
 
-using Pages = std::array<std::array<std::uint16_t, 256>, blocks.size()>;
+using Pages = std::array<std::array<std::uint16_t, 256>, BLOCKS.size()>;
 
 constexpr Pages makePages(std::span<const Run> runs) {
     Pages pages{};
     for (std::size_t page = 0; page < pages.size(); ++page) {
         for (unsigned low = 0; low < 256; ++low) {
-            pages[page][low] = static_cast<std::uint16_t>(blocks[page] << 8 | low);
+            pages[page][low] = static_cast<std::uint16_t>(BLOCKS[page] << 8 | low);
         }
     }
     for (const Run& run : runs) {
         for (unsigned unit = run.first; unit <= run.last; unit += run.step) {
             const auto page =
-                static_cast<std::size_t>(std::find(blocks.begin(), blocks.end(), unit >> 8) - blocks.begin());
+                static_cast<std::size_t>(std::find(BLOCKS.begin(), BLOCKS.end(), unit >> 8) - BLOCKS.begin());
             pages.at(page)[unit & 0xFF] = static_cast<std::uint16_t>(run.firstMapped + (unit - run.first));
         }
     }
@@ -121,17 +121,17 @@ constexpr Pages makePages(std::span<const Run> runs) {
 constexpr CaseMap makeMap(const Pages& pages) {
     CaseMap map{};
     for (std::size_t page = 0; page < pages.size(); ++page) {
-        map[blocks[page]] = pages[page].data();
+        map[BLOCKS[page]] = pages[page].data();
     }
     return map;
 }
 
-constexpr Pages upperPages = makePages(upperRuns);
-constexpr Pages lowerPages = makePages(lowerRuns);
+constexpr Pages UPPER_PAGES = makePages(UPPER_RUNS);
+constexpr Pages LOWER_PAGES = makePages(LOWER_RUNS);
 
 }  // namespace
 
-constinit const CaseMap sp81UCS2UpperCaseMap = makeMap(upperPages);
-constinit const CaseMap sp81UCS2LowerCaseMap = makeMap(lowerPages);
+constinit const CaseMap sp81UCS2UpperCaseMap = makeMap(UPPER_PAGES);
+constinit const CaseMap sp81UCS2LowerCaseMap = makeMap(LOWER_PAGES);
 
 }  // namespace support::legacy

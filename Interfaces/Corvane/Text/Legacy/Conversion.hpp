@@ -1,4 +1,4 @@
-// What the converters take and answer.
+// What the converters take and return.
 #pragma once
 
 #include <cstddef>

@@ -55,12 +55,12 @@ Conversion refused(Target /*target*/, Source /*source*/, CodePage /*codePage*/) 
 }
 
 /// The type numbers of the descriptors, in the order of rows and columns.
-constexpr std::uint32_t typeNumbers[] = {0, 20, 19, 22, 23, 24, 25};
-constexpr std::size_t encodingCount = std::size(typeNumbers);
+constexpr std::uint32_t TYPE_NUMBERS[] = {0, 20, 19, 22, 23, 24, 25};
+constexpr std::size_t ENCODING_COUNT = std::size(TYPE_NUMBERS);
 
 // A row for each source. In each row the targets are: ASCII; UCS-2 BE, LE; UTF-8; UCS-4 BE, LE; CESU-8.
 // clang-format off
-constexpr sp78Converter matrix[encodingCount][encodingCount] = {
+constexpr sp78Converter MATRIX[ENCODING_COUNT][ENCODING_COUNT] = {
     {   // ASCII
         same<encodingAscii>,
         widened<sp81AnyASCIItoUCS2, 2, BE>, widened<sp81AnyASCIItoUCS2, 2, LE>,
@@ -115,8 +115,8 @@ bool endsWith(Source text, const t_sp77charConst& character) noexcept {
 }  // namespace
 
 int sp78getConvertFuncIndex(const tsp77encoding* encoding) noexcept {
-    const std::uint32_t* const found = std::find(typeNumbers, std::end(typeNumbers), encoding->typeNumber);
-    return found != std::end(typeNumbers) ? static_cast<int>(found - typeNumbers) : -1;
+    const std::uint32_t* const found = std::find(TYPE_NUMBERS, std::end(TYPE_NUMBERS), encoding->typeNumber);
+    return found != std::end(TYPE_NUMBERS) ? static_cast<int>(found - TYPE_NUMBERS) : -1;
 }
 
 ConversionResult sp78convertStringCp(const tsp77encoding* targetEncoding, void* target, std::size_t targetSize,
@@ -149,7 +149,7 @@ ConversionResult sp78convertStringCp(const tsp77encoding* targetEncoding, void* 
     const bool endsInCharacter = sourceEncoding->stringComplete(source, sourceLength, completeLength);
     const Target output(static_cast<std::uint8_t*>(target), targetSize);
     const Conversion done =
-        matrix[row][column](output, {static_cast<const std::uint8_t*>(source), completeLength}, codePage);
+        MATRIX[row][column](output, {static_cast<const std::uint8_t*>(source), completeLength}, codePage);
     *targetLength = done.written;
     *sourceConsumed = done.consumed;
     if (done.result != Ok) {

@@ -1,7 +1,6 @@
 #include "Interfaces/Corvane/Text/Legacy/Encoding.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 #include "Interfaces/Corvane/Text/Legacy/UcsRoutines.hpp"
 #include "Interfaces/Corvane/Text/Legacy/Utf8Routines.hpp"

@@ -26,7 +26,7 @@ struct CharacterTable {
 /// Whether `data` starts with the character.
 bool sp77charIsEqual(const t_sp77charConst& character, const void* data, std::size_t length) noexcept;
 
-/// Copies the character and answers its size; 0, with nothing written, when it doesn't fit.
+/// Copies the character and returns its size; 0, with nothing written, when it doesn't fit.
 std::size_t sp77charMove(void* destination, std::size_t length, const t_sp77charConst& character) noexcept;
 
 struct EncodingClass {
@@ -41,14 +41,14 @@ struct tsp77encoding {
     const char* name;
     std::uint32_t typeNumber;
 
-    /// Writes as many characters of an ISO 8859-1 text as fit, and moves `position` and `room`. Answers true for a
+    /// Writes as many characters of an ISO 8859-1 text as fit, and moves `position` and `room`. Returns true for a
     /// failure: in UTF-8 and CESU-8 when not all of them fit, in the other encodings when none does.
     bool (*copyAscii)(std::uint8_t*& position, std::size_t& room, const char* text, std::size_t length) noexcept;
 
-    /// Scans as `UC::stringInfo` describes; answers whether the text is exhausted or corrupted.
+    /// Scans as `UC::stringInfo` describes; returns whether the text is exhausted or corrupted.
     bool (*stringInfo)(const void* text, std::size_t length, bool lengthInBytes, UC::StringInfo& info) noexcept;
 
-    /// Finds the length without a partial last character; answers whether there is one.
+    /// Finds the length without a partial last character; returns whether there is one.
     bool (*stringComplete)(const void* text, std::size_t length, std::size_t& completeLength) noexcept;
 
     /// Writes as many of `count` characters as fit, and moves `position` and `room`.

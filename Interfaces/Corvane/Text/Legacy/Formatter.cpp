@@ -10,12 +10,13 @@
 
 #include "Interfaces/Corvane/Text/Legacy/Converter.hpp"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/impl/write_integer.hpp"
 
 namespace support::legacy {
 namespace {
 
-constexpr std::string_view lowDigits = "0123456789abcdef";
-constexpr std::string_view upDigits = "0123456789ABCDEF";
+constexpr std::string_view lowDigits(zemtc::impl::hexCharTableLO(), 16);
+constexpr std::string_view upDigits(zemtc::impl::hexCharTableHI(), 16);
 
 /// One directive.
 struct t_sp77printfFormat {
@@ -38,7 +39,7 @@ struct t_sp77printfFormat {
     }
 };
 
-/// One run of the formatter. Every step answers false when the output has to end with an error.
+/// One run of the formatter. Every step returns false when the output has to end with an error.
 class Formatter {
 public:
     /// `room` leaves out the terminator.
@@ -259,7 +260,7 @@ private:
 
     bool putString(const t_sp77printfFormat& directive) noexcept {
         const void* const text = nextArgument<const void*>();
-        const std::size_t limit = directive.precision ? *directive.precision : UC::zeroTerminated;
+        const std::size_t limit = directive.precision ? *directive.precision : UC::ZERO_TERMINATED;
         return text != nullptr ? putText(directive, directive.argumentEncoding, text, limit, directive.countBytes)
                                : putText(directive, sp77encodingAscii, "(null)", limit, true);
     }
@@ -292,7 +293,7 @@ private:
     }
 
     bool putFloat(const t_sp77printfFormat& directive) noexcept {
-        constexpr std::size_t longestText = 249;
+        constexpr std::size_t LONGEST_TEXT = 249;
         const auto value = nextArgument<double>();
         switch (std::fpclassify(value)) {
         case FP_NAN: return putNumber(directive, "", 0, "NaNQ");
@@ -301,20 +302,20 @@ private:
         default: break;
         }
         const std::size_t precision = directive.precision.value_or(6);
-        if (precision > longestText) {
+        if (precision > LONGEST_TEXT) {
             return true;
         }
         double scaled = std::fabs(value);
         for (std::size_t i = 0; i < precision; ++i) {
             scaled *= 10;
         }
-        char text[longestText];
+        char text[LONGEST_TEXT];
         const auto [end, error] =
             std::to_chars(text, std::end(text), std::floor(scaled + 0.5), std::chars_format::fixed, 0);
         const auto significant = static_cast<std::size_t>(end - text);
         const std::size_t digits = std::max(significant, precision + 1);
         const std::size_t length = digits + (precision != 0 || directive.alternateForm ? 1 : 0);
-        if (std::isinf(scaled) || error != std::errc{} || length > longestText) {
+        if (std::isinf(scaled) || error != std::errc{} || length > LONGEST_TEXT) {
             return true;
         }
         std::fill(text, std::copy_backward(text, end, text + digits), '0');

@@ -33,7 +33,14 @@ std::string formatInto(const tsp77encoding* encoding, std::size_t size, const ch
 TEST(Formatter, IntegersAreThoseOfTheCLibrary) {
     const auto expectSame = [](const std::string& directive, auto value) {
         char expected[64];
-        std::snprintf(expected, sizeof(expected), directive.c_str(), value);
+        std::string standard = directive;  // "q" and "L" are "ll" in some C libraries only
+        if (const std::size_t size = standard.find_first_of("qL"); size != std::string::npos) {
+            standard.replace(size, 1, "ll");
+        }
+        if (standard.back() == 'u') {
+            std::erase(standard, ' ');  // the flag means nothing here, but not every C library knows that
+        }
+        std::snprintf(expected, sizeof(expected), standard.c_str(), value);
         EXPECT_EQ(format(directive.c_str(), value), expected) << directive;
     };
     for (const std::string layout : {"%", "%5", "%-5", "%05", "%+", "% 06", "%+ ", "%.3", "%.0", "%8.3", "%-+8.3"}) {

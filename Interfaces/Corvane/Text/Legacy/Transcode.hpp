@@ -12,7 +12,7 @@ static_assert(int{zemtc::UC::source_exhausted} == static_cast<int>(ConversionRes
               int{zemtc::UC::source_corrupted} == static_cast<int>(ConversionResult::SourceCorrupted) &&
               int{zemtc::UC::target_exhausted} == static_cast<int>(ConversionResult::TargetExhausted));
 
-/// `converter` takes a `Transcoder&` and answers a `conversion_result`.
+/// `converter` takes a `Transcoder&` and returns a `conversion_result`.
 template <class Converter>
 Conversion transcode(Target target, Source source, Converter converter) noexcept {
     zemtc::UC::impl::Transcoder transcoder{source.data(), source.data() + source.size(), target.data(),
@@ -27,7 +27,7 @@ Conversion transcode(Target target, Source source, Step step) noexcept {
     return transcode(target, source, [&](zemtc::UC::impl::Transcoder& all) { return all.run<From, To>(step); });
 }
 
-/// Answers `use(unit)` for the `CodeUnit` of the given width and byte order.
+/// Returns `use(unit)` for the `CodeUnit` of the given width and byte order.
 template <class Word, class Use>
 auto withUnit(std::endian order, Use use) noexcept {
     using zemtc::UC::impl::CodeUnit;

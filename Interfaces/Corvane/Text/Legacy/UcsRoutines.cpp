@@ -12,7 +12,7 @@ namespace {
 using namespace zemtc::UC;
 using namespace zemtc::UC::impl;
 
-constexpr std::endian swappedOrder = std::endian::native == std::endian::big ? std::endian::little : std::endian::big;
+constexpr std::endian SWAPPED_ORDER = std::endian::native == std::endian::big ? std::endian::little : std::endian::big;
 
 template <class Unit>
 std::uint32_t unitAt(const void* text, std::size_t index) noexcept {
@@ -33,7 +33,7 @@ template <class Unit>
 bool scan(const void* text, std::size_t length, bool lengthInBytes, UC::StringInfo& info) noexcept {
     info = {};
     if (text != nullptr) {
-        const bool countsBytes = lengthInBytes && length != UC::zeroTerminated;
+        const bool countsBytes = lengthInBytes && length != UC::ZERO_TERMINATED;
         const std::size_t limit = countsBytes ? length / Unit::size : length;
         info.characters = unitsBeforeZero<Unit>(text, limit);
         info.bytes = info.characters * Unit::size;
@@ -187,7 +187,7 @@ Conversion sp81UCS2Swap(Target target, Source source) noexcept {
 }
 
 std::size_t sp81UCS2strlen(const void* text) noexcept {
-    return text != nullptr ? unitsBeforeZero<Native16>(text, UC::zeroTerminated) : 0;
+    return text != nullptr ? unitsBeforeZero<Native16>(text, UC::ZERO_TERMINATED) : 0;
 }
 
 void* sp81UCS2strcpy(void* destination, const void* source) noexcept {
@@ -232,7 +232,7 @@ void sp81UCS2StringToupper(void* text, std::size_t length) noexcept {
 }
 
 void sp81UCS2SwappedStringToupper(void* text, std::size_t length) noexcept {
-    toUpper(text, length, swappedOrder, false);
+    toUpper(text, length, SWAPPED_ORDER, false);
 }
 
 void sp81AnyUCS2QuotedStringToupper(void* text, std::size_t length, std::endian order) noexcept {
@@ -244,7 +244,7 @@ void sp81UCS2QuotesContainingStringToupper(void* text, std::size_t length) noexc
 }
 
 void sp81UCS2QuotesContainingSwappedStringToupper(void* text, std::size_t length) noexcept {
-    sp81AnyUCS2QuotedStringToupper(text, length, swappedOrder);
+    sp81AnyUCS2QuotedStringToupper(text, length, SWAPPED_ORDER);
 }
 
 }  // namespace support::legacy

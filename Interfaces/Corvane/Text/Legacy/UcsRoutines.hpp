@@ -18,7 +18,7 @@ void sp81UCS2FillString(std::uint8_t*& position, std::size_t& room, std::size_t 
 void sp81UCS4FillString(std::uint8_t*& position, std::size_t& room, std::size_t count, char character,
                         std::endian order) noexcept;
 
-/// Each byte to one unit, through the code page if there is one. Answer the units written, as many as fit.
+/// Each byte to one unit, through the code page if there is one. Return the units written, as many as fit.
 std::size_t sp81AnyASCIItoUCS2(Target target, Source source, std::endian order,
                                const tsp81_CodePage* codePage) noexcept;
 std::size_t sp81AnyASCIItoUCS4(Target target, Source source, std::endian order,

@@ -13,7 +13,7 @@ using namespace zemtc::UC::impl;
 
 enum class Form { Utf8, Cesu8 };
 
-constexpr unsigned pairLength = 6;
+constexpr unsigned PAIR_LENGTH = 6;
 
 /// Whether two bytes begin a high surrogate.
 bool startsHighSurrogate(const std::uint8_t* sequence) noexcept {
@@ -46,7 +46,7 @@ unsigned checkCharacter(const std::uint8_t* sequence, std::size_t available, UC:
         }
         if (Kind == Form::Cesu8 && i == 1 && startsHighSurrogate(sequence)) {
             inPair = true;
-            length = pairLength;
+            length = PAIR_LENGTH;
         }
     }
     return length;
@@ -71,8 +71,8 @@ bool scan(const void* text, std::size_t length, bool lengthInBytes, UC::StringIn
         return false;
     }
     const auto* const bytes = static_cast<const std::uint8_t*>(text);
-    const bool countsCharacters = !lengthInBytes && length != UC::zeroTerminated;
-    const std::size_t byteLimit = countsCharacters ? UC::zeroTerminated : length;
+    const bool countsCharacters = !lengthInBytes && length != UC::ZERO_TERMINATED;
+    const std::size_t byteLimit = countsCharacters ? UC::ZERO_TERMINATED : length;
     // Words are read only from bytes that are known to be there.
     const std::size_t known = countsCharacters ? 0 : bytesBeforeZero(text, length);
 
@@ -109,7 +109,7 @@ conversion_result putSingleByte(Transcoder& at, char replacement, std::size_t& r
     }
     const std::uint8_t lead = *at.source;
     const bool pair = Kind == Form::Cesu8 && at.available() >= 2 && startsHighSurrogate(at.source);
-    const unsigned length = pair ? pairLength : UTF8_element_size[lead];
+    const unsigned length = pair ? PAIR_LENGTH : UTF8_element_size[lead];
     if (length == 0 || length > at.available()) {
         return source_corrupted;
     }
@@ -156,11 +156,11 @@ conversion_result readCesu8(Transcoder& at, Use use) noexcept {
         if (at.available() > 3 && UTF8_element_size[at.source[3]] != 3) {
             return source_corrupted;
         }
-        if (at.available() < pairLength) {
+        if (at.available() < PAIR_LENGTH) {
             return source_exhausted;
         }
         const std::uint32_t low = decodeUtf8(at.source + 3, 3);
-        return isLowSurrogate(low) ? use(joinSurrogates(value, low), pairLength, true) : source_corrupted;
+        return isLowSurrogate(low) ? use(joinSurrogates(value, low), PAIR_LENGTH, true) : source_corrupted;
     });
 }
 

@@ -13,7 +13,7 @@
 
 namespace support::legacy {
 
-/// Bytes before the first zero byte, at most `limit`, which may be `UC::zeroTerminated`.
+/// Bytes before the first zero byte, at most `limit`, which may be `UC::ZERO_TERMINATED`.
 std::size_t bytesBeforeZero(const void* text, std::size_t limit) noexcept;
 
 /// The operations of the descriptors (see `tsp77encoding`). The scans check continuation bytes; in CESU-8 a high
