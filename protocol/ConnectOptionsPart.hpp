@@ -201,7 +201,7 @@ public:
     const char* getEndPointList(std::uint32_t& length) { return getStringOption(Id::EndPointList, length); }
     const char* getCloudVersionString(std::uint32_t& length) { return getStringOption(Id::CloudVersionString, length); }
 
-    // Sets of data types. The readers answer false, and leave `types` alone, when the option is absent.
+    // Sets of data types. The readers return false, and leave `types` alone, when the option is absent.
     PI_Retcode addColumnWiseResultSupport(const DataTypeCodeSet& types) {
         return addTypes(Id::ColumnarResultSet, types);
     }

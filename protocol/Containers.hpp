@@ -9,7 +9,8 @@
 namespace Communication::Protocol {
 
 /// One value of an enumeration of `Count` values, stored as a `Storage`. It converts to and from the enumeration, and
-/// so compares and prints like it. A value that came from the peer may lie outside the enumeration.
+/// so compares and prints like it. A value that came from the peer may lie outside the enumeration, so
+/// nothing is checked against `Count`: it only records how many values the protocol defines.
 template <class Enum, int Count, class Storage = unsigned char>
 class EnumContainer {
 public:

@@ -166,8 +166,6 @@ public:
     /// Measures the extension area, to find the names. The constructor has done so for the data that was there.
     void initialScan() noexcept;
 
-    /// The entries that have the 16 extension bytes.
-    std::uint32_t getExtensionCount() const noexcept { return m_extensionCount; }
     std::uint64_t getNameAreaOffset() const noexcept;
 
 protected:
@@ -182,7 +180,7 @@ protected:
     /// `addName` and ends with `finishEntry`.
     PI_Retcode startEntry(std::initializer_list<std::string_view> names, std::uint8_t extensionFlags,
                           const void* extension) noexcept;
-    /// Appends the first 255 bytes of a name and answers its offset.
+    /// Appends the first 255 bytes of a name and returns its offset.
     std::uint32_t addName(std::string_view name) noexcept;
     /// The same, unless it is the name at `previous`, which is brought up to date. The name at 0 is never shared.
     std::uint32_t addOrShareName(std::string_view name, std::uint32_t& previous) noexcept;
@@ -197,7 +195,7 @@ private:
 
     std::uint32_t m_entrySize;
     bool m_hasExtensions;
-    std::uint32_t m_extensionCount = 0;
+    std::uint32_t m_extensionCount = 0;  ///< The entries that have the 16 extension bytes.
     std::uint32_t m_entriesWritten = 0;
     // The extension read last and its place in the area, so that reading the entries in order takes linear time.
     std::uint32_t m_cursorIndex = 0;

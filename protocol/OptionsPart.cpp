@@ -1,5 +1,7 @@
 #include "protocol/OptionsPart.hpp"
 
+#include <algorithm>
+
 namespace Communication::Protocol {
 namespace {
 
@@ -42,6 +44,25 @@ PI_Retcode OptionList::setOptionBigIntValue(std::int64_t value) noexcept {
         return PI_NO_DATA_FOUND;
     }
     storeLittleEndian(data() + valueOffset(), value);
+    return PI_OK;
+}
+
+PI_Retcode OptionList::overwriteOptionString(std::span<const unsigned char> bytes) noexcept {
+    std::uint32_t length = 0;
+    if (getOptionStringValue(length) == nullptr || length != bytes.size()) {
+        return PI_NOT_OK;
+    }
+    copyBytes(data() + valueOffset() + LENGTH_FIELD_SIZE, bytes.data(), length);
+    return PI_OK;
+}
+
+PI_Retcode OptionList::closeGap() noexcept {
+    std::uint32_t size = 0;
+    if (sizeAt(m_position, size) != PI_OK || !holds(m_position, size)) {
+        return PI_NOT_OK;
+    }
+    unsigned char* const end = data() + getBufferLength();
+    std::fill(std::copy(data() + m_position + size, end, data() + m_position), end, 0);
     return PI_OK;
 }
 

@@ -76,6 +76,8 @@ public:
     /// Overwrites the value of the current option: `PI_NOT_OK` unless it is a BIGINT, `PI_NO_DATA_FOUND` when it is
     /// cut short.
     PI_Retcode setOptionBigIntValue(std::int64_t value) noexcept;
+    /// Overwrites the text or bytes of the current option: `PI_NOT_OK` unless it has exactly as many.
+    PI_Retcode overwriteOptionString(std::span<const unsigned char> bytes) noexcept;
 
 protected:
     static constexpr std::uint32_t OPTION_HEADER_SIZE = 2;
@@ -92,6 +94,8 @@ protected:
     PI_Retcode sizeAt(std::int64_t position, std::uint32_t& size) const noexcept;
     /// Makes the option at `position` the current one and the first of its list; whether it exists.
     bool startAt(std::int64_t position) noexcept;
+    /// Moves what follows the current option over it, and leaves zeros at the end of the data.
+    PI_Retcode closeGap() noexcept;
     /// Steps on in a list of `count` options.
     PI_Retcode step(std::int32_t count) noexcept;
     std::uint8_t currentID() const noexcept { return getInt1(m_position); }
@@ -163,6 +167,16 @@ public:
             }
         }
         return PI_OK;
+    }
+
+    /// Takes the current option out and counts one less. The part keeps its length, so that it may lie in the middle
+    /// of a segment. `PI_NOT_OK` when the option is not whole.
+    PI_Retcode removeOption() noexcept {
+        const PI_Retcode result = this->closeGap();
+        if (result == PI_OK) {
+            this->setArgumentCount(this->getArgumentCount() - 1);
+        }
+        return result;
     }
 
     /// Goes back to the first option; whether there is one.

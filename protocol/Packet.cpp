@@ -1,5 +1,6 @@
 #include "protocol/Packet.hpp"
 
+#include "protocol/ByteOrder.hpp"
 #include "protocol/StatementParts.hpp"
 
 namespace Communication::Protocol {
@@ -32,6 +33,20 @@ void Packet::ReplaceRawPacketPointer(RawPacket* raw, std::uint32_t bufferSize) n
             RawPart* const header = part.getRawPart();
             PartLayout::BufferSize::set(header, PartLayout::BufferSize::get(header, other) + growth, other);
         }
+    }
+}
+
+void Packet::swapToNative() noexcept {
+    if (isValid()) {
+        ByteOrder::swapPacket(m_rawPacket, ByteOrder::Direction::ToNative);
+        switchByteOrder();
+    }
+}
+
+void Packet::swapFromNative() noexcept {
+    if (isValid()) {
+        ByteOrder::swapPacket(m_rawPacket, ByteOrder::Direction::FromNative);
+        switchByteOrder();
     }
 }
 

@@ -25,8 +25,12 @@ public:
     /// an open part can go on.
     void ReplaceRawPacketPointer(RawPacket* raw, std::uint32_t bufferSize) noexcept;
 
-    EndiannessEnum getByteOrder() const noexcept { return m_byteOrder; }
     bool hasOtherByteOrder() const noexcept { return m_byteOrder != EndiannessEnum::LITTLE; }
+
+    /// Convert the whole packet in place, and switch the view's byte order. They trust the varpart length, and nothing
+    /// within it: a received packet needs `changeByteOrderAndValidate`.
+    void swapToNative() noexcept;
+    void swapFromNative() noexcept;
 
     std::int64_t getSessionID() const noexcept { return get<PacketLayout::SessionID>(); }
     void setSessionID(std::int64_t id) noexcept { set<PacketLayout::SessionID>(id); }
@@ -59,7 +63,7 @@ protected:
     RawSegment* firstRawSegment() const noexcept;
     /// Null unless the varpart holds a segment header behind `segment`.
     RawSegment* nextRawSegment(RawSegment* segment) const noexcept;
-    /// Counts a new segment and answers its place; null at `MAX_SEGMENTS` or with less than `room` free.
+    /// Counts a new segment and returns its place; null at `MAX_SEGMENTS` or with less than `room` free.
     RawSegment* claimRawSegment(std::uint32_t room) noexcept;
     /// The counted segment with this number, and its position from 1; null when there is none.
     RawSegment* findRawSegment(std::int16_t number, std::uint32_t& position) const noexcept;
@@ -74,6 +78,10 @@ private:
     template <class HeaderField, class Value>
     void set(Value value) noexcept {
         HeaderField::set(m_rawPacket, value, hasOtherByteOrder());
+    }
+
+    void switchByteOrder() noexcept {
+        m_byteOrder = hasOtherByteOrder() ? EndiannessEnum::LITTLE : EndiannessEnum::BIG;
     }
 
     RawPacket* m_rawPacket = nullptr;
@@ -108,7 +116,7 @@ public:
 
     /// Whether all counted segments and parts lie in the `receivedLength` bytes of the buffer. Repairs nothing.
     bool validate(std::uint32_t receivedLength, bool otherByteOrder) noexcept;
-    /// Packets of the other byte order are not converted yet: false.
+    /// The same for a packet of the other byte order, which it converts to the host's as far as it gets.
     bool changeByteOrderAndValidate(std::uint32_t receivedLength) noexcept;
 
 private:
@@ -131,7 +139,7 @@ public:
     /// Whether all counted segments and parts lie in the `receivedLength` bytes of the buffer; up to 7 bytes of padding
     /// may be missing at the end. Puts right the sizes and segment lengths on its way, whatever the result.
     bool validate(std::uint32_t receivedLength) noexcept;
-    /// Packets of the other byte order are not converted yet: false.
+    /// The same for a packet of the other byte order, which it converts to the host's as far as it gets.
     bool changeByteOrderAndValidate(std::uint32_t receivedLength) noexcept;
 
     // The walk visits only as many segments as the header counts, since `validate` has seen no others.

@@ -1,7 +1,11 @@
 // The checks that stand between received bytes and everybody who reads them.
+//
+// A packet of the other byte order is converted on the way: a header once it is known to have been received, and the
+// data of a part once its length has passed.
 
 #include <algorithm>
 
+#include "protocol/ByteOrder.hpp"
 #include "protocol/Packet.hpp"
 
 namespace Communication::Protocol {
@@ -14,6 +18,7 @@ constexpr std::uint32_t MAX_PADDING = 7;
 struct Remainder {
     unsigned char* next;
     std::uint32_t size;
+    bool isForeign;  ///< They are in the other byte order.
 
     /// Steps over `count` bytes; false when there are fewer.
     bool skip(std::uint64_t count) {
@@ -25,19 +30,36 @@ struct Remainder {
         return true;
     }
 
-    /// Steps over a header; null when it isn't there.
+    /// Steps over a header, which is in the host's order afterwards; null when it isn't there.
     template <class Raw>
     Raw* take() {
         auto* const header = reinterpret_cast<Raw*>(next);
-        return skip(sizeof(Raw)) ? header : nullptr;
+        if (!skip(sizeof(Raw))) {
+            return nullptr;
+        }
+        if (isForeign) [[unlikely]] {
+            ByteOrder::swapHeader(header);
+        }
+        return header;
+    }
+
+    void convertData(RawPart* part) const {
+        if (isForeign) [[unlikely]] {
+            ByteOrder::swapData(part, ByteOrder::Direction::ToNative);
+        }
     }
 };
 
 /// Finds the received varpart; false when it is shorter than the header says.
-bool findVarpart(const Packet& packet, std::uint32_t receivedLength, Remainder& varpart) {
-    varpart = {bytesOf(packet.getRawPacket()), receivedLength};
-    return packet.isValid() && receivedLength <= MAX_PACKET_LENGTH && varpart.skip(PACKET_HEADER_SIZE) &&
-           packet.getVarpartLength() <= varpart.size;
+bool findVarpart(Packet& packet, std::uint32_t receivedLength, bool isForeign, Remainder& varpart) {
+    varpart = {bytesOf(packet.getRawPacket()), receivedLength, isForeign};
+    if (!packet.isValid() || receivedLength > MAX_PACKET_LENGTH || varpart.take<RawPacket>() == nullptr) {
+        return false;
+    }
+    if (isForeign) {
+        packet.setRawPacket(packet.getRawPacket(), EndiannessEnum::LITTLE);
+    }
+    return packet.getVarpartLength() <= varpart.size;
 }
 
 bool holdsSegmentHeaders(const Packet& packet, const Remainder& varpart) {
@@ -48,15 +70,16 @@ bool holdsSegmentHeaders(const Packet& packet, const Remainder& varpart) {
 bool checkRequestSegment(Remainder& rest) {
     const RawSegment* const segment = Remainder(rest).take<RawSegment>();
     const std::int32_t partCount = SegmentLayout::NumberOfParts::get(segment);
-    Remainder parts{rest.next, SegmentLayout::Length::get(segment)};
+    Remainder parts{rest.next, SegmentLayout::Length::get(segment), rest.isForeign};
     if (partCount < 0 || !rest.skip(parts.size) || !parts.skip(SEGMENT_HEADER_SIZE)) {
         return false;
     }
     for (std::int32_t i = 0; i < partCount; ++i) {
-        const RawPart* const part = parts.take<RawPart>();
+        RawPart* const part = parts.take<RawPart>();
         if (part == nullptr || !parts.skip(padded(PartLayout::BufferLength::get(part)))) {
             return false;
         }
+        parts.convertData(part);
     }
     return true;
 }
@@ -90,6 +113,7 @@ bool checkReplySegment(Remainder& rest, bool isLast) {
             return false;
         }
         PartLayout::BufferSize::set(part, parts.size);
+        parts.convertData(part);
         const bool mayLackPadding = isLast && i == partCount;
         if (!parts.skip(padded(dataLength)) && !mayLackPadding) {
             return false;
@@ -103,14 +127,28 @@ bool checkReplySegment(Remainder& rest, bool isLast) {
     return isLast || rest.skip(SegmentLayout::Length::get(segment));
 }
 
+bool checkReply(ReplyPacket& packet, std::uint32_t receivedLength, bool isForeign) {
+    Remainder rest{};
+    if (!findVarpart(packet, receivedLength, isForeign, rest)) {
+        return false;
+    }
+    packet.setVarpartSize(std::max(packet.getVarpartSize(), packet.getVarpartLength()));
+    if (!holdsSegmentHeaders(packet, rest)) {
+        return false;
+    }
+    for (std::uint32_t left = packet.getNumberOfSegments(); left > 0; --left) {
+        if (!checkReplySegment(rest, left == 1)) {
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 bool RequestPacket::validate(std::uint32_t receivedLength, bool otherByteOrder) noexcept {
-    if (otherByteOrder) {
-        return changeByteOrderAndValidate(receivedLength);
-    }
     Remainder rest{};
-    if (!findVarpart(*this, receivedLength, rest) || getVarpartLength() > getVarpartSize() ||
+    if (!findVarpart(*this, receivedLength, otherByteOrder, rest) || getVarpartLength() > getVarpartSize() ||
         !holdsSegmentHeaders(*this, rest)) {
         return false;
     }
@@ -122,32 +160,16 @@ bool RequestPacket::validate(std::uint32_t receivedLength, bool otherByteOrder) 
     return true;
 }
 
-bool RequestPacket::changeByteOrderAndValidate(std::uint32_t /*receivedLength*/) noexcept {
-    return false;
+bool RequestPacket::changeByteOrderAndValidate(std::uint32_t receivedLength) noexcept {
+    return validate(receivedLength, /*otherByteOrder=*/true);
 }
 
 bool ReplyPacket::validate(std::uint32_t receivedLength) noexcept {
-    if (hasOtherByteOrder()) {
-        return changeByteOrderAndValidate(receivedLength);
-    }
-    Remainder rest{};
-    if (!findVarpart(*this, receivedLength, rest)) {
-        return false;
-    }
-    setVarpartSize(std::max(getVarpartSize(), getVarpartLength()));
-    if (!holdsSegmentHeaders(*this, rest)) {
-        return false;
-    }
-    for (std::uint32_t left = getNumberOfSegments(); left > 0; --left) {
-        if (!checkReplySegment(rest, left == 1)) {
-            return false;
-        }
-    }
-    return true;
+    return checkReply(*this, receivedLength, hasOtherByteOrder());
 }
 
-bool ReplyPacket::changeByteOrderAndValidate(std::uint32_t /*receivedLength*/) noexcept {
-    return false;
+bool ReplyPacket::changeByteOrderAndValidate(std::uint32_t receivedLength) noexcept {
+    return checkReply(*this, receivedLength, /*isForeign=*/true);
 }
 
 }  // namespace Communication::Protocol

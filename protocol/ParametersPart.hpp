@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <initializer_list>
 
@@ -78,6 +79,32 @@ public:
         dropValue();
     }
 
+    /// `addParameter`, a copy and `closeValue` in one step: for a type of the fixed size `length`, or for a variable
+    /// one and at most `LengthIndicator::MAX_SHORT` bytes.
+    PI_Retcode addValue(const DataTypeCodeType& type, const void* bytes, std::size_t length) noexcept {
+        const std::uint8_t code = type.number();
+        const bool isVariable = PARAMETER_SIZES[code] == VARIABLE_SIZE;
+        assert(isVariable ? length <= LengthIndicator::MAX_SHORT : length == PARAMETER_SIZES[code]);
+        if (m_dataLength != 0) [[unlikely]] {
+            return PI_NOT_OK;
+        }
+        m_headerLength = 0;
+        const std::uint32_t headerLength = isVariable ? 2 : 1;
+        const std::uint64_t start = std::uint64_t{getBufferLength()} + m_rowOffset;
+        if (start + headerLength + length > getBufferSize()) [[unlikely]] {
+            return PI_BUFFER_FULL;
+        }
+        // The state first: behind a store of bytes the compiler would have to read it again.
+        unsigned char* const header = data() + start;
+        m_rowOffset += headerLength + static_cast<std::uint32_t>(length);
+        header[0] = code;
+        if (isVariable) {
+            header[1] = static_cast<unsigned char>(length);
+        }
+        copyBytes(header + headerLength, bytes, length);
+        return PI_OK;
+    }
+
     /// Appends encoded values to the row. An open value is dropped. `PI_BUFFER_FULL`, and nothing copied, when the
     /// bytes or the open value don't fit.
     PI_Retcode addRawData(const void* bytes, std::uint64_t count) noexcept {
@@ -109,6 +136,8 @@ public:
         m_rowOffset = 0;
         m_lastFieldOffset = 0;
         m_lastFieldLength = 0;
+        m_heldBackBlanks = 0;
+        m_holdsStandInBlank = false;
     }
 
     /// Where the open value starts, or the next one will. Not for a null view.
@@ -125,7 +154,6 @@ public:
 
     /// The lengths of the open value; both 0 when none is open.
     std::uint32_t getHeaderLength() const noexcept { return m_headerLength; }
-    void setHeaderLength(std::uint32_t length) noexcept { m_headerLength = length; }
     std::uint32_t getDataLength() const noexcept { return m_dataLength; }
     void setDataLength(std::uint32_t length) noexcept { m_dataLength = length; }
     /// The bytes of the row's closed values.
@@ -136,6 +164,12 @@ public:
     void setLastFieldOffset(std::uint32_t offset) noexcept { m_lastFieldOffset = offset; }
     std::uint32_t getLastFieldLength() const noexcept { return m_lastFieldLength; }
     void setLastFieldLength(std::uint32_t length) noexcept { m_lastFieldLength = length; }
+    /// The blanks that were chopped off the pieces of that value, and are due when more text follows.
+    std::uint64_t getHeldBackBlanks() const noexcept { return m_heldBackBlanks; }
+    void setHeldBackBlanks(std::uint64_t count) noexcept { m_heldBackBlanks = count; }
+    /// Whether its data is only the blank that stands for an empty text.
+    bool holdsStandInBlank() const noexcept { return m_holdsStandInBlank; }
+    void setHoldsStandInBlank(bool holds) noexcept { m_holdsStandInBlank = holds; }
 
 private:
     PI_Retcode openValue(std::uint8_t code, std::uint32_t indicatorSize, std::uint32_t length) noexcept {
@@ -164,6 +198,8 @@ private:
     std::uint32_t m_rowOffset = 0;
     std::uint32_t m_lastFieldOffset = 0;
     std::uint32_t m_lastFieldLength = 0;
+    std::uint64_t m_heldBackBlanks = 0;
+    bool m_holdsStandInBlank = false;
 };
 
 }  // namespace Communication::Protocol

@@ -83,9 +83,9 @@ public:
         PartLayout::ArgumentCount::set(m_rawPart, static_cast<std::int16_t>(big ? -1 : count));
         PartLayout::BigArgumentCount::set(m_rawPart, big ? count : 0);
     }
-    /// The way of rows and lines: the 32-bit field is used from 32767 on.
+    /// Stores a count of rows or lines. From 32767 on it goes into the 32-bit field.
     void setArgumentCount(std::int32_t count) noexcept { storeArgumentCount(count, count >= INT16_MAX); }
-    /// The way of single arguments: the 32-bit field is used from 32768 on.
+    /// Counts one more argument. Unlike `setArgumentCount`, it takes the 32-bit field only from 32768 on.
     void incrementArgumentCount() noexcept {
         const std::int16_t count = PartLayout::ArgumentCount::get(m_rawPart);
         storeArgumentCount(getArgumentCount() + 1, count == -1 || count == INT16_MAX);
@@ -139,10 +139,10 @@ public:
 
     /// Appends the bytes and counts them as one argument. A null `source` counts one without bytes.
     PI_Retcode AddArgument(const void* source, std::uint64_t length) noexcept;
-    /// Counts one argument and answers the place for its `length` bytes. The caller has made sure of the room.
+    /// Counts one argument and returns the place for its `length` bytes. The caller has made sure of the room.
     unsigned char* addArgument(std::uint32_t length) noexcept;
 
-    /// Writes the length indicator and answers the place for the field's data, which the used length already
+    /// Writes the length indicator and returns the place for the field's data, which the used length already
     /// includes; null when the two don't fit.
     unsigned char* AddVariableField(std::uint64_t length, bool isNull) noexcept;
     /// Appends a whole variable-length field; `PI_NOT_OK` when it doesn't fit.
@@ -215,7 +215,7 @@ protected:
     /// Not for a null view.
     unsigned char* data() const noexcept { return bytesOf(m_rawPart) + PART_HEADER_SIZE; }
 
-    /// Adds bytes for which there is room to the used length and answers their place.
+    /// Adds bytes for which there is room to the used length and returns their place.
     unsigned char* reserve(std::uint64_t length) noexcept {
         const std::uint32_t used = getBufferLength();
         setLength(used + static_cast<std::uint32_t>(length));

@@ -52,7 +52,6 @@ public:
     // Null, 0 or false when absent.
     const char* getHost(std::uint32_t& length) noexcept { return getStringOption(Id::Host, length); }
     std::int32_t getPort() noexcept { return getIntOption(Id::Port, 0); }
-    bool getOnCorrectDatabase() noexcept { return getBooleanOption(Id::OnCorrectDatabase); }
     const char* getTopologyNetworkGroup(std::uint32_t& length) noexcept {
         return getStringOption(Id::NetworkGroup, length);
     }

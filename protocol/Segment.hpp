@@ -126,7 +126,7 @@ public:
     FunctionCodeEnum getFunctionCode() const noexcept { return SegmentLayout::Function::get(getRawSegment()); }
     void setFunctionCode(FunctionCodeEnum code) noexcept { SegmentLayout::Function::set(getRawSegment(), code); }
 
-    /// Sets `parts[i]` to the last part of the kind `kinds[i]`, or to a null view. Answers the number of parts that
+    /// Sets `parts[i]` to the last part of the kind `kinds[i]`, or to a null view. Returns the number of parts that
     /// matched, also those that a later one replaced.
     std::int32_t FindParts(std::int32_t count, const PartKind* kinds, Part* parts) const noexcept;
 

@@ -4,6 +4,7 @@
 
 #include "protocol/ConnectOptionsPart.hpp"
 #include "protocol/ErrorPart.hpp"
+#include "protocol/LOBParts.hpp"
 #include "protocol/MetadataParts.hpp"
 #include "protocol/ParametersPart.hpp"
 #include "protocol/RoutingParts.hpp"
@@ -474,6 +475,42 @@ TEST(Errors, TheWalkEndsWithTheData) {
         EXPECT_EQ(texts, row.texts) << row.data;
         EXPECT_EQ(part.hasEntries(), !row.texts.empty()) << row.data;
     }
+}
+
+TEST(LOBParts, RequestsHaveTheirLayoutsOrAreNotWritten) {
+    const Identifier locator = {1, 2, 3, 4, 5, 6, 7, 8};
+    Held<ReadLOBRequestPart> read(24 + 23);
+    EXPECT_EQ(read.addLOBRequest(locator, 0x100000002, 9), PI_OK);
+    EXPECT_EQ(read.addLOBRequest(locator, 1, 1), PI_BUFFER_FULL);
+    EXPECT_EQ(read.data(), fromHex("0102030405060708 0200000001000000 09000000 00000000"));
+
+    Held<WriteLOBRequestPart> write(22 + 21);
+    write.roomForChunk()[0] = 0xAB;
+    EXPECT_EQ(write.addLOBChunk(locator, LOBOptions(6), 1), PI_OK);
+    EXPECT_TRUE(write.roomForChunk().empty());
+    EXPECT_EQ(write.data(), fromHex("0102030405060708 06 ffffffffffffffff 01000000 ab"));
+
+    const unsigned char pattern[257] = {'a', 'b', 'c', 'd'};
+    Held<FindLOBRequestPart> find(280 + 279);
+    EXPECT_EQ(find.addRequest(locator, 0, pattern), PI_NOT_OK);
+    EXPECT_EQ(find.addRequest(locator, -1, {pattern, 3}), PI_OK);
+    EXPECT_EQ(find.addRequest(locator, 0, {pattern, 256}), PI_BUFFER_FULL);
+    WireBytes expected = fromHex("0102030405060708 ffffffffffffffff 03000000 616263");
+    expected.resize(280);
+    EXPECT_EQ(find.data(), expected);
+}
+
+TEST(LOBParts, AChunkThatLeavesItsPartIsNotGiven) {
+    Held<ReadLOBReplyPart> reply(3,
+                                 "0100000000000000 02 02000000 000000 4142"
+                                 "0200000000000000 04 00000000 000000"
+                                 "0300000000000000 06 f0ffffff 000000 43");
+    EXPECT_EQ(reply.getChunk().value()[1], 'B');
+    EXPECT_EQ(reply.nextLOB(), PI_OK);
+    EXPECT_TRUE(reply.getChunk().value().empty());
+    EXPECT_EQ(reply.nextLOB(), PI_OK);
+    EXPECT_FALSE(reply.getChunk());
+    EXPECT_EQ(reply.nextLOB(), PI_NO_DATA_FOUND);
 }
 
 }  // namespace

@@ -17,7 +17,6 @@ public:
     /// Goes to the first or the next row. `PI_NO_DATA_FOUND` at the end of the data, `PI_NOT_OK` for a null view or
     /// when a field of the current row can't be read.
     PI_Retcode nextRow() noexcept;
-    std::uint16_t getFieldCount() const noexcept { return m_fieldCount; }
 
     /// The next field, with `NULL_LENGTH` for a NULL. `PI_NOT_OK` before the first row, and when the field doesn't lie
     /// wholly in the used data.
