@@ -6,6 +6,10 @@
 #include "Crypto/Shared/Common/DynamicBuffer.hpp"
 #include "Crypto/Shared/Provider/Types.hpp"
 
+namespace Crypto::Provider {
+class Provider;
+}
+
 namespace Crypto::Ciphers {
 
 /// A provider's public key, private key or key pair. Keys are imported and exported as PEM text. Failures are
@@ -14,6 +18,14 @@ class AsymmetricCipher : zemtc::non_copyable {
 public:
     /// Numbered as `Provider::SignType`.
     enum class Type : std::int32_t { RSA = 0, ECDSA = 2, EdDSA25519 = 3, EdDSA448 = 4 };
+
+    /// Returns a static text; "<unknown>" for a value that has none.
+    static const char* Type_tostring(Type type) noexcept;
+
+    /// Signs a text with the private key and verifies it with the public one. Throws a `Crypto::Exception` that says
+    /// which step has failed unless they are a pair. An unknown type counts as RSA.
+    static void validateKeyPair(Provider::Provider& provider, Type type, const Buffer& publicKey,
+                                const Buffer& privateKey);
 
     virtual ~AsymmetricCipher() = default;
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "Crypto/Shared/Ciphers/Types.hpp"
+#include "Crypto/Shared/Common/Buffer.hpp"
 #include "zemt/refcounted.hpp"
 
 namespace Crypto::Ciphers {
@@ -29,7 +30,17 @@ public:
     virtual void final(std::uint8_t* output, std::size_t& outputLength, std::uint8_t* tag, std::size_t tagLength) = 0;
     /// A whole message: `setIv`, `update` and `final`.
     virtual void doAll(const std::uint8_t* iv, std::size_t ivLength, const std::uint8_t* input, std::size_t inputLength,
-                       std::uint8_t* output, std::size_t& outputLength, std::uint8_t* tag, std::size_t tagLength) = 0;
+                       std::uint8_t* output, std::size_t& outputLength, std::uint8_t* tag, std::size_t tagLength) {
+        setIv(iv, ivLength);
+        std::size_t updated = outputLength;
+        update(input, inputLength, output, updated);
+        std::size_t finished = outputLength - updated;
+        final(output + updated, finished, tag, tagLength);
+        outputLength = updated + finished;
+    }
+
+    void init(const Buffer& key) { init(key.get(), key.size_used()); }
+    void setIv(const Buffer& iv) { setIv(iv.get(), iv.size_used()); }
 
 protected:
     SymmetricCipherImpl(Type type, Operation operation, Mode mode, bool padding) noexcept

@@ -12,23 +12,23 @@
 #include "Crypto/Shared/Provider/Provider.hpp"
 #include "zemt/ext/itoa.hpp"
 #include "zemt/impl/checksum/crc32.hpp"
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/ostream.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 #include "zemt/string.hpp"
 
 namespace Crypto {
 
 using zemtc::message_argument;
-using zemtc::tThrow;
 
 namespace {
 
-constexpr char lowerDigits[] = "0123456789abcdef";
-constexpr char upperDigits[] = "0123456789ABCDEF";
+constexpr const char* LOWER_DIGITS = zemtc::impl::hexCharTableLO();
+constexpr const char* UPPER_DIGITS = zemtc::impl::hexCharTableHI();
 
 void checkInput(const void* data, std::size_t size) {
     if (data == nullptr && size != 0) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "input_buffer is nullptr, but size > 0"));
+        zemtc::raise<zemtc::invalid_argument>("input_buffer is nullptr, but size > 0");
     }
 }
 
@@ -54,7 +54,7 @@ Provider::Provider& builtInProvider() {
 Provider::Provider& configuredProvider() {
     Provider::Provider* const provider = Provider::Provider::getInstance();
     if (provider == nullptr || !provider->initialize()) {
-        tThrow(zemtc::runtime_error(__FILE__, __LINE__, "Crypto::Provider::Provider is invalid"));
+        zemtc::raise<zemtc::runtime_error>("Crypto::Provider::Provider is invalid");
     }
     return *provider;
 }
@@ -62,10 +62,10 @@ Provider::Provider& configuredProvider() {
 }  // namespace
 
 void Buffer::size_used(std::size_t size) {
-    if (size > m_SizeReserved) {
-        tThrow(zemtc::length_error(__FILE__, __LINE__,
-                                   "new size ($size_used$) bigger then available size ($size_reserved$)")
-               << message_argument("size_used", size) << message_argument("size_reserved", m_SizeReserved));
+    if (size > m_sizeReserved) {
+        zemtc::raise<zemtc::length_error>("new size ($size_used$) bigger then available size ($size_reserved$)",
+                                          message_argument("size_used", size),
+                                          message_argument("size_reserved", m_sizeReserved));
     }
     m_SizeUsed = size;
 }
@@ -73,7 +73,7 @@ void Buffer::size_used(std::size_t size) {
 std::uint8_t* Buffer::getWritable() {
     std::uint8_t* const storage = get_nc();
     if (storage == nullptr) {
-        tThrow(zemtc::null_pointer(__FILE__, __LINE__, "can't write to readonly buffer"));
+        zemtc::raise<zemtc::null_pointer>("can't write to readonly buffer");
     }
     return storage;
 }
@@ -86,18 +86,18 @@ void Buffer::resizeInPlace(std::size_t size, bool keepContent) noexcept {
 
 void Buffer::checkOffset(std::size_t offset) const {
     if (offset >= m_SizeUsed) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "offset ($offset$) >= size_used ($size_used$)")
-               << message_argument("offset", offset) << message_argument("size_used", m_SizeUsed));
+        zemtc::raise<zemtc::out_of_range>("offset ($offset$) >= size_used ($size_used$)",
+                                          message_argument("offset", offset),
+                                          message_argument("size_used", m_SizeUsed));
     }
 }
 
 void Buffer::checkRange(std::size_t offset, std::size_t size) const {
     checkOffset(offset);
     if (const std::size_t remaining = m_SizeUsed - offset; size > remaining) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__,
-                                   "size ($size$) > size_used-offset ($size_used$-$offset$=$remaining$)")
-               << message_argument("size", size) << message_argument("size_used", m_SizeUsed)
-               << message_argument("offset", offset) << message_argument("remaining", remaining));
+        zemtc::raise<zemtc::out_of_range>("size ($size$) > size_used-offset ($size_used$-$offset$=$remaining$)",
+                                          message_argument("size", size), message_argument("size_used", m_SizeUsed),
+                                          message_argument("offset", offset), message_argument("remaining", remaining));
     }
 }
 
@@ -126,10 +126,10 @@ void Buffer::copyTo(void* out, std::size_t outSize) const {
         return;
     }
     if (outSize < m_SizeUsed) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__,
-                                   "outbuffer for copyTo is not big enough to hold the whole Buffer content "
-                                   "(size_used: $size$ > size: $size2$)")
-               << message_argument("size", m_SizeUsed) << message_argument("size2", outSize));
+        zemtc::raise<zemtc::out_of_range>(
+            "outbuffer for copyTo is not big enough to hold the whole Buffer content "
+            "(size_used: $size$ > size: $size2$)",
+            message_argument("size", m_SizeUsed), message_argument("size2", outSize));
     }
     std::memcpy(out, get(), m_SizeUsed);
 }
@@ -147,7 +147,7 @@ void Buffer::append(const void* data, std::size_t size) {
         zemtc::throwOverflow(__FILE__, __LINE__);
     }
     const std::size_t newSize = m_SizeUsed + size;
-    if (newSize > m_SizeReserved && liesInStorage(data, *this)) {
+    if (newSize > m_sizeReserved && liesInStorage(data, *this)) {
         append(DynamicBuffer(data, size));  // growing wipes and frees the source
         return;
     }
@@ -171,10 +171,10 @@ void Buffer::assign(const void* data, std::size_t size) {
 
 void Buffer::assignFromHex(const char* text, std::size_t length) {
     if (text == nullptr) {
-        tThrow(zemtc::null_pointer(__FILE__, __LINE__, "hex string is null"));
+        zemtc::raise<zemtc::null_pointer>("hex string is null");
     }
     if (length % 2 != 0) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "hex string size must be a multiple of 2"));
+        zemtc::raise<zemtc::invalid_argument>("hex string size must be a multiple of 2");
     }
     if (length != 0) {
         _resize(length / 2, false, false);
@@ -192,23 +192,22 @@ void Buffer::overwriteAt(const void* data, std::size_t size, std::size_t offset)
         return;
     }
     if (data == nullptr) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "input_buffer is nullptr"));
+        zemtc::raise<zemtc::invalid_argument>("input_buffer is nullptr");
     }
     checkOffset(offset);
-    if (m_SizeReserved - offset < size) {
-        tThrow(zemtc::out_of_range(
-                   __FILE__, __LINE__,
-                   "overwrite would write behind available buffer ($offset$+$size$=$end$ >= $size_reserved$)")
-               << message_argument("offset", offset) << message_argument("size", size)
-               << message_argument("end", offset + size) << message_argument("size_reserved", m_SizeReserved));
+    if (m_sizeReserved - offset < size) {
+        zemtc::raise<zemtc::out_of_range>(
+            "overwrite would write behind available buffer ($offset$+$size$=$end$ >= $size_reserved$)",
+            message_argument("offset", offset), message_argument("size", size), message_argument("end", offset + size),
+            message_argument("size_reserved", m_sizeReserved));
     }
     std::memmove(getWritable() + offset, data, size);
 }
 
 void Buffer::checkTrimmable(std::size_t size) const {
     if (size > m_SizeUsed) {
-        tThrow(zemtc::length_error(__FILE__, __LINE__, "size ($size$) > size_used ($size_used$)")
-               << message_argument("size", size) << message_argument("size_used", m_SizeUsed));
+        zemtc::raise<zemtc::length_error>("size ($size$) > size_used ($size_used$)", message_argument("size", size),
+                                          message_argument("size_used", m_SizeUsed));
     }
 }
 
@@ -294,25 +293,24 @@ ReferenceBuffer::ReferenceBuffer(const zemtc::string& text) noexcept : Reference
 
 ReferenceBuffer& ReferenceBuffer::operator=(const Buffer& other) noexcept {
     m_storage = other.get();
-    m_SizeReserved = other.size_reserved();
+    m_sizeReserved = other.size_reserved();
     m_SizeUsed = other.size_used();
     return *this;
 }
 
 void ReferenceBuffer::_resize(std::size_t size, bool keepContent, bool /*exact*/) {
-    if (size > m_SizeReserved) {
-        tThrow(zemtc::length_error(
-                   __FILE__, __LINE__,
-                   "Can't resize ReferenceBuffer to size > BufferSize (size: $size$, BufferSize: $BufferSize$)")
-               << message_argument("size", size) << message_argument("BufferSize", m_SizeReserved));
+    if (size > m_sizeReserved) {
+        zemtc::raise<zemtc::length_error>(
+            "Can't resize ReferenceBuffer to size > BufferSize (size: $size$, BufferSize: $BufferSize$)",
+            message_argument("size", size), message_argument("BufferSize", m_sizeReserved));
     }
     resizeInPlace(size, keepContent);
 }
 
 void impl::throwFixedSizeExceeded(std::size_t size, std::size_t capacity) {
-    tThrow(zemtc::length_error(__FILE__, __LINE__,
-                               "Can't resize FixedSizeBuffer to size > BufSize (size: $size$, BufferSize: $BufSize$)")
-           << message_argument("size", size) << message_argument("BufSize", capacity));
+    zemtc::raise<zemtc::length_error>(
+        "Can't resize FixedSizeBuffer to size > BufSize (size: $size$, BufferSize: $BufSize$)",
+        message_argument("size", size), message_argument("BufSize", capacity));
 }
 
 Buffer& operator<<(Buffer& buffer, const Buffer& other) {
@@ -334,12 +332,12 @@ int hexCharToInt(char character, std::size_t position) {
     if (const unsigned value = zemtc::impl::alphanumericValue(character); value < 16) {
         return static_cast<int>(value);
     }
-    tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "Non-Hex character at position $pos$: $char$")
-           << message_argument("pos", position) << message_argument("char", character));
+    zemtc::raise<zemtc::invalid_argument>("Non-Hex character at position $pos$: $char$",
+                                          message_argument("pos", position), message_argument("char", character));
 }
 
 void writeHex(zemtc::ostream& stream, const Buffer& buffer, bool withColons) {
-    const char* const digits = (stream.flags() & zemtc::ios_base::uppercase) != 0 ? upperDigits : lowerDigits;
+    const char* const digits = (stream.flags() & zemtc::ios_base::uppercase) != 0 ? UPPER_DIGITS : LOWER_DIGITS;
     const std::uint8_t* const bytes = buffer.get();
     for (std::size_t i = 0; i < buffer.size_used(); ++i) {
         const char text[] = {digits[bytes[i] >> 4], digits[bytes[i] & 0x0F], ':'};
@@ -352,7 +350,7 @@ void PrintTo(const Buffer& buffer, std::ostream* stream) {
         if (i != 0) {
             *stream << (i % 8 == 0 ? " - " : " ");
         }
-        *stream << upperDigits[buffer[i] >> 4] << upperDigits[buffer[i] & 0x0F];
+        *stream << UPPER_DIGITS[buffer[i] >> 4] << UPPER_DIGITS[buffer[i] & 0x0F];
     }
 }
 

@@ -33,7 +33,7 @@ public:
     void clear(bool release = false) noexcept { _clear(release); }
     void resize(std::size_t size, bool keepContent = false, bool exact = false) { _resize(size, keepContent, exact); }
 
-    std::size_t size_reserved() const noexcept { return m_SizeReserved; }
+    std::size_t size_reserved() const noexcept { return m_sizeReserved; }
     std::size_t size_used() const noexcept { return m_SizeUsed; }
     /// Sets the used size within the capacity. Bytes that become used are as the storage holds them.
     void size_used(std::size_t size);
@@ -41,7 +41,7 @@ public:
 
     /// The used bytes as characters.
     std::string_view view() const noexcept { return {reinterpret_cast<const char*>(get()), m_SizeUsed}; }
-    /// `get_nc()`, but raises in place of answering null.
+    /// `get_nc()`, but throws where that returns null.
     std::uint8_t* getWritable();
 
     // Access to the used bytes. An offset that is not below the used size raises `zemtc::out_of_range`, so even the
@@ -111,14 +111,14 @@ public:
 
 protected:
     constexpr Buffer(std::size_t sizeReserved, std::size_t sizeUsed) noexcept
-        : m_SizeReserved(sizeReserved), m_SizeUsed(sizeUsed) {}
+        : m_sizeReserved(sizeReserved), m_SizeUsed(sizeUsed) {}
     Buffer(const Buffer&) = default;
 
     /// `_resize` for storage that cannot grow and is large enough.
     void resizeInPlace(std::size_t size, bool keepContent) noexcept;
 
-    std::size_t m_SizeReserved;
-    std::size_t m_SizeUsed;  ///< At most `m_SizeReserved`.
+    std::size_t m_sizeReserved;
+    std::size_t m_SizeUsed;  ///< At most `m_sizeReserved`.
 
 private:
     void checkOffset(std::size_t offset) const;
@@ -131,6 +131,9 @@ public:
     constexpr ReferenceBuffer() noexcept : Buffer(0, 0) {}
     ReferenceBuffer(const void* data, std::size_t size) noexcept
         : Buffer(size, size), m_storage(static_cast<const std::uint8_t*>(data)) {}
+    /// For constants.
+    template <std::size_t N>
+    constexpr explicit ReferenceBuffer(const std::uint8_t (&bytes)[N]) noexcept : Buffer(N, N), m_storage(bytes) {}
     /// Without the terminator; null gives the empty view.
     explicit ReferenceBuffer(const char* text) noexcept;
     explicit ReferenceBuffer(const zemtc::string& text) noexcept;

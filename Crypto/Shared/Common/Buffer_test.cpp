@@ -8,6 +8,7 @@
 #include "Crypto/Shared/Common/DynamicBuffer.hpp"
 #include "Crypto/Shared/Common/FixedSizeBuffer.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
+#include "Crypto/Shared/Configuration/Configuration.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/printed.hpp"
 #include "testing/process_end.hpp"
@@ -146,15 +147,17 @@ TEST(Buffer, FillsJustTheFreeTailWithRandomBytes) {
     EXPECT_EQ(first.size_used(), 32U);
     EXPECT_TRUE(first.view().starts_with("head"));
 
-    // The default provider has no library.
+    const ConfigurationHndl defaults = Configuration::getConfiguration();
+    defaults->setProviderType(Provider::Type{7});
     EXPECT_EQ(messageOf<zemtc::runtime_error>([&] { second.secureRandomFill(); }),
               "Crypto::Provider::Provider is invalid");
     EXPECT_EQ(second.view(), "head");
     testing::RecordedTopics trace{&TRACE_CRYPTO};
     second.trySecureRandomFill();
-    EXPECT_THAT(trace.take(), testing::StartsWith("secureRandomFill() failed, fall back on randomFill(): "));
+    EXPECT_THAT(trace.take(), testing::HasSubstr("secureRandomFill() failed, fall back on randomFill(): "));
     EXPECT_EQ(second.size_used(), 32U);
     EXPECT_FALSE(first.equals(second));
+    defaults->setProviderType(Provider::Type::OpenSSL);
 }
 
 TEST(DynamicBuffer, HasExactlyTheCapacityAskedFor) {

@@ -23,7 +23,7 @@ DynamicBuffer& DynamicBuffer::operator=(const Buffer& other) {
 
 void DynamicBuffer::freeBlock() noexcept {
     if (m_storage != nullptr) {
-        InterfacesCommon::secureWipe(m_storage, m_SizeReserved);
+        InterfacesCommon::secureWipe(m_storage, m_sizeReserved);
         m_allocator->deallocate(m_storage);
     }
 }
@@ -32,13 +32,13 @@ void DynamicBuffer::_clear(bool release) noexcept {
     if (release) {
         freeBlock();
         m_storage = nullptr;
-        m_SizeReserved = 0;
+        m_sizeReserved = 0;
     }
     m_SizeUsed = 0;
 }
 
 void DynamicBuffer::_resize(std::size_t size, bool keepContent, bool exact) {
-    if (m_SizeReserved < size || (exact && m_SizeReserved != size)) {
+    if (m_sizeReserved < size || (exact && m_sizeReserved != size)) {
         auto* const block = size != 0 ? static_cast<std::uint8_t*>(m_allocator->allocate(size)) : nullptr;
         if (keepContent) {
             m_SizeUsed = std::min(m_SizeUsed, size);
@@ -46,7 +46,7 @@ void DynamicBuffer::_resize(std::size_t size, bool keepContent, bool exact) {
         }
         freeBlock();
         m_storage = block;
-        m_SizeReserved = size;
+        m_sizeReserved = size;
     }
     if (!keepContent) {
         m_SizeUsed = 0;
@@ -56,7 +56,7 @@ void DynamicBuffer::_resize(std::size_t size, bool keepContent, bool exact) {
 void DynamicBuffer::takeOwnership(DynamicBuffer& other) noexcept {
     if (&other != this) {
         freeBlock();
-        m_SizeReserved = other.m_SizeReserved;
+        m_sizeReserved = other.m_sizeReserved;
         m_SizeUsed = other.m_SizeUsed;
         m_storage = other.release();
     }
@@ -65,18 +65,18 @@ void DynamicBuffer::takeOwnership(DynamicBuffer& other) noexcept {
 void DynamicBuffer::takeOwnership(void* block, std::size_t size) noexcept {
     freeBlock();
     m_storage = static_cast<std::uint8_t*>(block);
-    m_SizeReserved = size;
+    m_sizeReserved = size;
     m_SizeUsed = size;
 }
 
 std::uint8_t* DynamicBuffer::release() noexcept {
-    m_SizeReserved = 0;
+    m_sizeReserved = 0;
     m_SizeUsed = 0;
     return std::exchange(m_storage, nullptr);
 }
 
 void DynamicBuffer::swap(DynamicBuffer& other) noexcept {
-    std::swap(m_SizeReserved, other.m_SizeReserved);
+    std::swap(m_sizeReserved, other.m_sizeReserved);
     std::swap(m_SizeUsed, other.m_SizeUsed);
     std::swap(m_storage, other.m_storage);
     std::swap(m_allocator, other.m_allocator);

@@ -26,7 +26,7 @@ struct CodeRange {
 
 // clang-format off
 /// The codes of the Ferrocrypt library that are no server errors.
-constexpr CodeRange otherThanServerErrors[] = {
+constexpr CodeRange OTHER_THAN_SERVER_ERRORS[] = {
     {0x20000100, 0x20000101},
     {0x20000200, 0x20000201},
     {0x20000300, 0x2000030C},
@@ -49,44 +49,44 @@ constexpr CodeRange otherThanServerErrors[] = {
 };
 // clang-format on
 
-constexpr Exception::ErrorCode certificateDoesNotExist{301114};
-constexpr Exception::ErrorCode certificateAlreadyExists{301115};
-constexpr Exception::ErrorCode pseStoreDoesNotExist{301125};
-constexpr Exception::ErrorCode publicKeyDoesNotExist{301206};
-constexpr Exception::ErrorCode pseStoreAssignedCredential{301217};
-constexpr Exception::ErrorCode certificateFileAccess{301227};
+constexpr Exception::ErrorCode CERTIFICATE_DOES_NOT_EXIST{301114};
+constexpr Exception::ErrorCode CERTIFICATE_ALREADY_EXISTS{301115};
+constexpr Exception::ErrorCode PSE_STORE_DOES_NOT_EXIST{301125};
+constexpr Exception::ErrorCode PUBLIC_KEY_DOES_NOT_EXIST{301206};
+constexpr Exception::ErrorCode PSE_STORE_ASSIGNED_CREDENTIAL{301217};
+constexpr Exception::ErrorCode CERTIFICATE_FILE_ACCESS{301227};
 
 }  // namespace
 
 bool SSLException::isServerError() const noexcept {
-    return std::ranges::none_of(otherThanServerErrors, [this](CodeRange range) {
+    return std::ranges::none_of(OTHER_THAN_SERVER_ERRORS, [this](CodeRange range) {
         return m_libraryErrorCode >= range.first && m_libraryErrorCode <= range.last;
     });
 }
 
 PSEStoreDoesNotExistException::PSEStoreDoesNotExistException(const zemtc::string& name, const char* file,
                                                              int line) noexcept
-    : CertificateAdministrationException("No PSE store entry with name $pseStoreName$ found", pseStoreDoesNotExist,
+    : CertificateAdministrationException("No PSE store entry with name $pseStoreName$ found", PSE_STORE_DOES_NOT_EXIST,
                                          file, line) {
     *this << msgarg_text("pseStoreName", name.c_str());
 }
 
 PSEStoreDoesNotExistException::PSEStoreDoesNotExistException(std::uint64_t id, const char* file, int line) noexcept
-    : CertificateAdministrationException("No PSE store entry with ID $pseStoreID$ found", pseStoreDoesNotExist, file,
-                                         line) {
+    : CertificateAdministrationException("No PSE store entry with ID $pseStoreID$ found", PSE_STORE_DOES_NOT_EXIST,
+                                         file, line) {
     *this << message_argument("pseStoreID", id);
 }
 
 PSEStoreAssignedCredentialException::PSEStoreAssignedCredentialException(const zemtc::string& name, const char* file,
                                                                          int line) noexcept
-    : CertificateAdministrationException("PSE store associated with credentials", pseStoreAssignedCredential, file,
+    : CertificateAdministrationException("PSE store associated with credentials", PSE_STORE_ASSIGNED_CREDENTIAL, file,
                                          line) {
     *this << msgarg_text("pseStoreName", name.c_str());
 }
 
 CertificateDoesNotExistException::CertificateDoesNotExistException(const char* message, const char* file,
                                                                    int line) noexcept
-    : CertificateAdministrationException(message, certificateDoesNotExist, file, line) {}
+    : CertificateAdministrationException(message, CERTIFICATE_DOES_NOT_EXIST, file, line) {}
 
 CertificateDoesNotExistException::CertificateDoesNotExistException(std::uint64_t id, const char* file,
                                                                    int line) noexcept
@@ -103,7 +103,7 @@ CertificateDoesNotExistException::CertificateDoesNotExistException(const zemtc::
 CertificateAlreadyExistsException::CertificateAlreadyExistsException(const char* message, std::uint64_t certId,
                                                                      const char* identifier, const char* file,
                                                                      int line) noexcept
-    : CertificateAdministrationException(message, certificateAlreadyExists, file, line),
+    : CertificateAdministrationException(message, CERTIFICATE_ALREADY_EXISTS, file, line),
       m_certificateId(certId),
       m_identifier(identifier) {
     *this << message_argument("certID", static_cast<std::int64_t>(certId)) << msgarg_text("identifier", identifier);
@@ -111,13 +111,13 @@ CertificateAlreadyExistsException::CertificateAlreadyExistsException(const char*
 
 PublicKeyDoesNotExistException::PublicKeyDoesNotExistException(const zemtc::string& name, const char* file,
                                                                int line) noexcept
-    : CertificateAdministrationException("No public key with name $publicKeyName$ found", publicKeyDoesNotExist, file,
-                                         line) {
+    : CertificateAdministrationException("No public key with name $publicKeyName$ found", PUBLIC_KEY_DOES_NOT_EXIST,
+                                         file, line) {
     *this << msgarg_text("publicKeyName", name.c_str());
 }
 
 PublicKeyDoesNotExistException::PublicKeyDoesNotExistException(std::uint64_t id, const char* file, int line) noexcept
-    : CertificateAdministrationException("No public key with ID $publicKeyId$ found", publicKeyDoesNotExist, file,
+    : CertificateAdministrationException("No public key with ID $publicKeyId$ found", PUBLIC_KEY_DOES_NOT_EXIST, file,
                                          line) {
     *this << message_argument("publicKeyId", id);
 }
@@ -125,7 +125,7 @@ PublicKeyDoesNotExistException::PublicKeyDoesNotExistException(std::uint64_t id,
 CertificateFileAccessException::CertificateFileAccessException(const char* filePath, int systemReturnCode,
                                                                const char* file, int line) noexcept
     : CertificateAdministrationException("Failed to access certificate file at $filePath$: rc=$sysrc$ ($sysmsg$)",
-                                         certificateFileAccess, file, line) {
+                                         CERTIFICATE_FILE_ACCESS, file, line) {
     *this << msgarg_text("filePath", filePath) << zemtc::msgarg_sysrc(systemReturnCode);
 }
 

@@ -8,6 +8,7 @@
 #include "Crypto/Shared/Common/Allocator.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "testing/expect_error.hpp"
+#include "testing/skip.hpp"
 #include "zemt/sstream.hpp"
 #include "zemt/stdexcept.hpp"
 #include "zemt/string.hpp"
@@ -75,7 +76,8 @@ TEST(CryptoException, FillsInItsFixedText) {
     expectText(PublicKeyDoesNotExistException(name, "f", 1), 301206, "No public key with name S found");
     expectText(PublicKeyDoesNotExistException(7, "f", 1), 301206, "No public key with ID 7 found");
     expectText(CertificateFileAccessException("a.pem", ENOENT, "f", 1), 301227,
-               "Failed to access certificate file at a.pem: rc=2 (No such file or directory)");
+               testing::onWindows ? "Failed to access certificate file at a.pem: rc=2 (File not found)"
+                                  : "Failed to access certificate file at a.pem: rc=2 (No such file or directory)");
 }
 
 TEST(SSLException, TellsServerErrorsByTheLibraryCode) {

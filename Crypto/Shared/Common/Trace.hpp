@@ -7,3 +7,13 @@
 [[gnu::visibility("default")]] extern constinit DiagnoseClient::TraceTopic TRACE_CRYPTO_PLIMSEC;
 [[gnu::visibility("default")]] extern constinit DiagnoseClient::TraceTopic TRACE_CRYPTO_SSL_PACKET;
 [[gnu::visibility("default")]] extern constinit DiagnoseClient::TraceTopic TRACE_FCX;
+
+namespace Crypto {
+
+/// Makes the rest of a trace line show its numbers in hexadecimal.
+inline zemtc::ostream& hex(zemtc::ostream& stream) {
+    stream.setf(zemtc::ios_base::hex, zemtc::ios_base::basefield);
+    return stream;
+}
+
+}  // namespace Crypto

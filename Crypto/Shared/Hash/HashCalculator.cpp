@@ -1,6 +1,6 @@
 #include "Crypto/Shared/Hash/HashCalculator.hpp"
 
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 
 namespace Crypto::Hash {
 
@@ -21,8 +21,7 @@ std::size_t HashCalculator::getLength() const {
     case HashType::SHA3_384: return 48;
     case HashType::SHA3_512: return 64;
     }
-    zemtc::tThrow(zemtc::runtime_error(__FILE__, __LINE__, "Unsupported hash type: $type$")
-                  << zemtc::message_argument("type", m_hashType));
+    zemtc::raise<zemtc::runtime_error>("Unsupported hash type: $type$", zemtc::message_argument("type", m_hashType));
 }
 
 }  // namespace Crypto::Hash

@@ -15,7 +15,7 @@ public:
     virtual ~HashCalculator() = default;
 
     virtual void update(const std::uint8_t* data, std::size_t length) = 0;
-    /// Answers the number of bytes written.
+    /// Returns the number of bytes written.
     virtual std::size_t final(std::uint8_t* out, std::size_t room) = 0;
 
     void update(const Buffer& data) { update(data.get(), data.size_used()); }

@@ -8,13 +8,11 @@
 #include "Crypto/Shared/Common/DynamicBuffer.hpp"
 #include "zemt/impl/byte_order.hpp"
 #include "zemt/ostream.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 #include "zemt/string.hpp"
 
 namespace Crypto::Primitive {
 namespace {
-
-using zemtc::tThrow;
 
 constexpr char ENCODE[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr char URLENCODE[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
@@ -22,12 +20,12 @@ constexpr char URLENCODE[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwx
 /// For each of the four places of a group, what a character adds to it. As the sum lies in memory, its first three
 /// bytes are those of the group; a character outside the alphabet sets the fourth.
 using DecodeTable = std::array<std::array<std::uint32_t, 256>, 4>;
-constexpr std::uint32_t invalid = zemtc::impl::reverseBytes(std::uint32_t{0xFF});
+constexpr std::uint32_t INVALID_BITS = zemtc::impl::reverseBytes(std::uint32_t{0xFF});
 
 constexpr DecodeTable makeDecodeTable(const char* alphabet) {
     DecodeTable table{};
     for (std::size_t place = 0; place < table.size(); ++place) {
-        table[place].fill(invalid);
+        table[place].fill(INVALID_BITS);
         table[place]['='] = 0;
         for (std::uint32_t value = 0; value < 64; ++value) {
             table[place][static_cast<std::uint8_t>(alphabet[value])] =
@@ -53,18 +51,18 @@ constexpr DecodeTable URLDECODE = makeDecodeTable(URLENCODE);
 
 /// Takes the bits of any number of groups, or-ed together.
 void checkCharacters(std::uint32_t bits) {
-    if ((bits & invalid) != 0) {
-        tThrow(zemtc::runtime_error(__FILE__, __LINE__, "failed to decode"));
+    if ((bits & INVALID_BITS) != 0) {
+        zemtc::raise<zemtc::runtime_error>("failed to decode");
     }
 }
 
 /// `nullText` is the error text for null input.
 void checkPresent(const void* input, std::size_t length, const char* nullText = "input is nullptr") {
     if (input == nullptr) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, nullText));
+        zemtc::raise<zemtc::invalid_argument>(nullText);
     }
     if (length == 0) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "size is 0"));
+        zemtc::raise<zemtc::invalid_argument>("size is 0");
     }
 }
 
@@ -143,14 +141,14 @@ void Base64::decode(const void* text, std::size_t length, zemtc::ostream& out) {
 }
 
 void Base64::decodeUrl(const void* text, std::size_t length, Buffer& out, bool nullTerminate) {
-    constexpr std::size_t shortestWithEscapes = 6;
+    constexpr std::size_t SHORTEST_WITH_ESCAPES = 6;
     const std::string_view input(static_cast<const char*>(text), text != nullptr ? length : 0);
 
     DynamicBuffer padded(input.size() + 3);  // wiped: the text may be a token or a key
     std::uint8_t* const characters = padded.get_nc();
     std::size_t count = 0;
     for (std::size_t i = 0; i < input.size(); ++i) {
-        if (input[i] == '%' && input.size() >= shortestWithEscapes &&
+        if (input[i] == '%' && input.size() >= SHORTEST_WITH_ESCAPES &&
             (input.substr(i, 3) == "%3D" || input.substr(i, 3) == "%3d")) {
             characters[count++] = '=';
             i += 2;
@@ -167,8 +165,7 @@ void Base64::decodeUrl(const void* text, std::size_t length, Buffer& out, bool n
 void Base64::validateInput(const void* text, std::size_t length) {
     checkPresent(text, length);
     if (length % 4 != 0) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "invalid size: $size$")
-               << zemtc::message_argument("size", length));
+        zemtc::raise<zemtc::invalid_argument>("invalid size: $size$", zemtc::message_argument("size", length));
     }
 }
 
@@ -176,7 +173,7 @@ std::size_t Base64::calculateDecodedSize(const void* text, std::size_t length) {
     validateInput(text, length);
     const std::string_view characters(static_cast<const char*>(text), length);
     if (characters.ends_with("===")) {
-        tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "invalid padding"));
+        zemtc::raise<zemtc::invalid_argument>("invalid padding");
     }
     const std::size_t padding = characters.ends_with("==") ? 2 : characters.ends_with('=') ? 1 : 0;
     return length / 4 * 3 - padding;
@@ -187,7 +184,7 @@ void Base64::decodeInternal(const void* text, std::size_t length, std::uint8_t* 
     validateInput(text, length);
     const std::size_t leadingGroups = length / 4 - 1;
     if (outSize <= 3 * leadingGroups || outSize - 3 * leadingGroups > 3) {
-        tThrow(zemtc::logic_error(__FILE__, __LINE__, "out_end - out"));
+        zemtc::raise<zemtc::logic_error>("out_end - out");
     }
 
     // The spare byte of each group lands where the next group has at least one.

@@ -11,7 +11,7 @@ namespace Crypto::Primitive {
 
 /// The process-wide generator that seeds other generators. Safe from any thread, and never destroyed.
 ///
-/// It delivers nothing that doesn't rest on the operating system's entropy: without that its operations answer false,
+/// It delivers nothing that doesn't rest on the operating system's entropy: without that its operations return false,
 /// and try again the next time. A forked child seeds its pool anew.
 class EntropyPool {
 public:

@@ -17,8 +17,8 @@ zemtc::auto_ptr<HMAC> HMAC::create(Type type, zemtc::allocator& allocator) {
 
 template <class Hash>
 void HMACOver<Hash>::initialize(const void* key, std::size_t keyLength) {
-    constexpr std::uint8_t innerPad = 0x36;
-    constexpr std::uint8_t outerPad = 0x5C;
+    constexpr std::uint8_t INNER_PAD = 0x36;
+    constexpr std::uint8_t OUTER_PAD = 0x5C;
 
     std::uint8_t block[MAC::BLOCK_SIZE]{};
     if (keyLength > sizeof(block)) {
@@ -36,8 +36,8 @@ void HMACOver<Hash>::initialize(const void* key, std::size_t keyLength) {
         hash.initialize();
         hash.update(block, sizeof(block));
     };
-    start(m_inner, innerPad);
-    start(m_outer, innerPad ^ outerPad);
+    start(m_inner, INNER_PAD);
+    start(m_outer, INNER_PAD ^ OUTER_PAD);
     InterfacesCommon::secureWipe(block, sizeof(block));
 }
 

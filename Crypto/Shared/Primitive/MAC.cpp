@@ -79,9 +79,9 @@ void SHA1::initialize() noexcept {
 }
 
 void SHA1::update(const void* data, std::size_t length) {
-    constexpr std::uint64_t longestMessage = UINT64_MAX / 8;
+    constexpr std::uint64_t LONGEST_MESSAGE = UINT64_MAX / 8;
     if (hasInput(data, length)) {
-        m_corrupted = m_corrupted || length > longestMessage - m_message.count;
+        m_corrupted = m_corrupted || length > LONGEST_MESSAGE - m_message.count;
         if (!m_corrupted) {
             m_message.put(data, length);
         }

@@ -5,29 +5,30 @@
 #include "Crypto/Shared/Primitive/HMAC.hpp"
 #include "interfaces-common/SecureWipe.hpp"
 #include "zemt/impl/byte_order.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 
 namespace Crypto::Primitive {
 namespace {
 
 using zemtc::impl::storeBigEndian;
 
-constexpr std::size_t digestSize = SHA256::LENGTH;
+constexpr std::size_t DIGEST_SIZE = SHA256::LENGTH;
 
 void checkArguments(const Buffer& salt, std::size_t outputSize, std::size_t rounds) {
-    constexpr std::uint64_t longestKey = std::uint64_t{UINT32_MAX} * digestSize;
-    if (outputSize > longestKey) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "derived key too long: $size$ > $max$")
-                      << zemtc::message_argument("size", outputSize) << zemtc::message_argument("max", longestKey));
+    constexpr std::uint64_t LONGEST_KEY = std::uint64_t{UINT32_MAX} * DIGEST_SIZE;
+    if (outputSize > LONGEST_KEY) {
+        zemtc::raise<zemtc::invalid_argument>("derived key too long: $size$ > $max$",
+                                              zemtc::message_argument("size", outputSize),
+                                              zemtc::message_argument("max", LONGEST_KEY));
     }
     if (salt.get() == nullptr || salt.empty()) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "salt is empty"));
+        zemtc::raise<zemtc::invalid_argument>("salt is empty");
     }
     if (rounds == 0) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "rounds must be at least one"));
+        zemtc::raise<zemtc::invalid_argument>("rounds must be at least one");
     }
     if (outputSize == 0) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "outputSize must be set"));
+        zemtc::raise<zemtc::invalid_argument>("outputSize must be set");
     }
 }
 
@@ -42,11 +43,11 @@ public:
         std::uint8_t indexBytes[sizeof(index)];
         storeBigEndian(indexBytes, index);
         salted.update(indexBytes, sizeof(indexBytes));
-        salted.final(m_block, digestSize);
-        std::copy_n(m_block, digestSize, m_sum);
+        salted.final(m_block, DIGEST_SIZE);
+        std::copy_n(m_block, DIGEST_SIZE, m_sum);
 
-        m_block[digestSize] = 0x80;
-        storeBigEndian<std::uint64_t>(std::end(m_block) - sizeof(std::uint64_t), (MAC::BLOCK_SIZE + digestSize) * 8);
+        m_block[DIGEST_SIZE] = 0x80;
+        storeBigEndian<std::uint64_t>(std::end(m_block) - sizeof(std::uint64_t), (MAC::BLOCK_SIZE + DIGEST_SIZE) * 8);
     }
 
     ~KeyBlock() { InterfacesCommon::secureWipe(this, sizeof(*this)); }
@@ -54,7 +55,7 @@ public:
     void addRound(const HMACSHA256& keyed) noexcept {
         hashBehind(keyed.inner());
         hashBehind(keyed.outer());
-        for (std::size_t i = 0; i < digestSize; ++i) {
+        for (std::size_t i = 0; i < DIGEST_SIZE; ++i) {
             m_sum[i] ^= m_block[i];
         }
     }
@@ -72,7 +73,7 @@ private:
     }
 
     std::uint8_t m_block[MAC::BLOCK_SIZE]{};  ///< The latest U with its padding.
-    std::uint8_t m_sum[digestSize]{};
+    std::uint8_t m_sum[DIGEST_SIZE]{};
     std::uint32_t m_state[8]{};
 };
 
@@ -96,7 +97,7 @@ void Pbkdf2HmacSha256::getDerivedKey(const Buffer& password, const Buffer& salt,
         for (std::size_t round = 1; round < rounds; ++round) {
             block.addRound(keyed);
         }
-        out.append(block.bytes(), std::min(digestSize, outputSize - out.size_used()));
+        out.append(block.bytes(), std::min(DIGEST_SIZE, outputSize - out.size_used()));
     }
 }
 

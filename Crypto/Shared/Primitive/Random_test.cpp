@@ -1,8 +1,5 @@
 // The random sources. This program replaces `open` and `getrandom`, to take the system's entropy away.
-#include <fcntl.h>
 #include <gmock/gmock.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstdarg>
@@ -20,6 +17,11 @@
 #include "testing/process_end.hpp"
 #include "testing/recorded_topics.hpp"
 #include "zemt/stdexcept.hpp"
+
+#ifndef _WIN32
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 namespace {
 
@@ -47,6 +49,7 @@ extern "C" ssize_t getrandom(void* out, size_t count, unsigned int flags) {
     }
     return ::syscall(SYS_getrandom, out, count, flags);
 }
+#endif
 
 namespace Crypto::Primitive {
 namespace {
@@ -57,6 +60,7 @@ std::string draw(auto&& source, std::size_t count = 16) {
     return source.read(bytes.data(), count) ? testing::printed(ReferenceBuffer(bytes.data(), count)) : "failed";
 }
 
+#ifndef _WIN32
 /// Runs the expectations in a child. This process has not used the pool yet, so the child finds it unseeded.
 void withFreshPool(void (*expectations)()) {
     const testing::ProcessEnd end = testing::runInChildProcess([=] {
@@ -66,6 +70,7 @@ void withFreshPool(void (*expectations)()) {
     });
     EXPECT_TRUE(end.signal == 0 && end.exitCode == 0) << end.output;
 }
+#endif
 
 TEST(Sha1Prng, GivesTheBytesWorkedOutApart) {
     SHA1PRNG generator;
@@ -78,6 +83,7 @@ TEST(Sha1Prng, GivesTheBytesWorkedOutApart) {
     EXPECT_EQ(draw(generator, 8), "231fd098bc699d50");
 }
 
+#ifndef _WIN32
 TEST(SysRng, OpensTheDeviceWhenItCan) {
     SysRNG source;
     EXPECT_FALSE(source.setSeed("seed", 4));
@@ -125,6 +131,7 @@ TEST(EntropyPool, AForkedChildGetsOtherBytes) {
         EXPECT_NE(draw(pool), ofChild);
     });
 }
+#endif
 
 // The last test: it seeds the pool of this process.
 TEST(EntropyPool, ConcurrentReadersGetDifferentBytes) {

@@ -6,15 +6,15 @@
 #include "Crypto/Shared/Common/SafeMemcmp.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "interfaces-common/SecureWipe.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 
 namespace Crypto::Primitive {
 namespace {
 
 std::size_t digestLength(const MAC* hash, SCRAM::HashType hashType) {
     if (hash == nullptr) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "Unsupported hash type: $type$")
-                      << zemtc::message_argument("type", hashType));
+        zemtc::raise<zemtc::invalid_argument>("Unsupported hash type: $type$",
+                                              zemtc::message_argument("type", hashType));
     }
     return hash->getLength();
 }
@@ -160,8 +160,8 @@ SCRAMPBKDF2SHA256::SCRAMPBKDF2SHA256(Provider::Provider* provider, std::size_t i
 void SCRAMPBKDF2SHA256::generateVerifier(void* storedKey, void* serverKey, const void* salt, std::size_t saltLength,
                                          const void* secret, std::size_t secretLength, void* clientKey) {
     if (saltLength != SALT_LENGTH) {
-        zemtc::tThrow(zemtc::runtime_error(__FILE__, __LINE__, "SaltLength must be 16 but is $SaltLength$")
-                      << zemtc::message_argument("SaltLength", saltLength));
+        zemtc::raise<zemtc::runtime_error>("SaltLength must be 16 but is $SaltLength$",
+                                           zemtc::message_argument("SaltLength", saltLength));
     }
     const FixedSizeBuffer<SALT_LENGTH> saltBytes(salt, saltLength);
     const ReferenceBuffer password(secret, secretLength);

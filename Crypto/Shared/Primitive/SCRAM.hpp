@@ -38,7 +38,6 @@ public:
     static zemtc::auto_ptr<SCRAM> create(HashType hashType, zemtc::allocator& allocator);
     virtual ~SCRAM() = default;
 
-    HashType getHashType() const noexcept { return m_hash->getType(); }
     std::size_t getLength() const noexcept { return m_length; }
 
     /// What a server stores for a password. `clientKey` may be null.

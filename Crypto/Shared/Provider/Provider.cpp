@@ -9,8 +9,9 @@
 #include "Crypto/Shared/Configuration/Configuration.hpp"
 #include "Crypto/Shared/Provider/Ferrocrypt/FerrocryptProvider.hpp"
 #include "Crypto/Shared/Provider/Internal/InternalProvider.hpp"
-#include "Crypto/Shared/Provider/OpenSSL/OpenSSLProvider.hpp"
+#include "Crypto/Shared/Provider/SystemProvider.hpp"
 #include "zemt/impl/never_destroyed.hpp"
+#include "zemt/raise.hpp"
 
 namespace Crypto::Provider {
 namespace {
@@ -73,7 +74,7 @@ bool issuesAnother(const zemtc::vector<Provider::CertificateHandle>& chain, std:
 
 Provider* Provider::getInstance(Type type) {
     switch (type) {
-    case Type::OpenSSL: return libraryProvider<OpenSSLProvider>();
+    case Type::OpenSSL: return libraryProvider<SystemProvider>();
     case Type::Ferrocrypt: return libraryProvider<FerrocryptProvider>();
     case Type::Internal: return builtInProvider();
     case Type::None: break;
@@ -83,12 +84,12 @@ Provider* Provider::getInstance(Type type) {
 }
 
 Provider* Provider::getInstance() {
-    return getInstance(Configuration::getDefaultProviderType());
+    return getInstance(Configuration::getConfiguration()->getProviderType());
 }
 
 void Provider::shutdown() {
     zemtc::destroy(FerrocryptProvider::s_pProvider, getAllocator());
-    zemtc::destroy(OpenSSLProvider::s_pProvider, getAllocator());
+    zemtc::destroy(SystemProvider::s_pProvider, getAllocator());
 }
 
 void Provider::computeHash(HashType type, const void* data, std::size_t length, Buffer& out) {
@@ -99,12 +100,24 @@ void Provider::computeHash(HashType type, const void* data, std::size_t length, 
     out.size_used(calculator->final(out.getWritable(), digestLength));
 }
 
+void Provider::checkPBKDF2Arguments(const Buffer& salt, std::size_t keyLength, std::size_t iterations) {
+    if (salt.empty()) {
+        zemtc::raise<zemtc::invalid_argument>("salt is empty");
+    }
+    if (iterations == 0) {
+        zemtc::raise<zemtc::invalid_argument>("rounds must be at least one");
+    }
+    if (keyLength == 0) {
+        zemtc::raise<zemtc::invalid_argument>("outputSize must be set");
+    }
+}
+
 template <>
 void Provider::getRandomNumber<double>(double& out, double min, double max) {
-    constexpr std::uint64_t mantissa = (std::uint64_t{1} << 52) - 1;
+    constexpr std::uint64_t MANTISSA = (std::uint64_t{1} << 52) - 1;
     std::uint64_t bits = 0;
     getRandomBytes(reinterpret_cast<std::uint8_t*>(&bits), sizeof(bits));
-    out = std::fma(max - min, static_cast<double>(bits & mantissa) / static_cast<double>(mantissa), min);
+    out = std::fma(max - min, static_cast<double>(bits & MANTISSA) / static_cast<double>(MANTISSA), min);
 }
 
 Provider::CertificateHandle Provider::getCertificateLeafFromChain(const zemtc::vector<CertificateHandle>& chain) {

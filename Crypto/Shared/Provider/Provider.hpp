@@ -70,6 +70,9 @@ public:
 protected:
     explicit Provider(zemtc::allocator& allocator) noexcept : m_allocator(allocator) {}
 
+    /// Throws `zemtc::invalid_argument` when any of them is empty or 0.
+    static void checkPBKDF2Arguments(const Buffer& salt, std::size_t keyLength, std::size_t iterations);
+
     zemtc::allocator& m_allocator;  ///< For all that the provider creates.
 };
 

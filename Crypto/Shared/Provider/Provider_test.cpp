@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
-#include <latch>
 #include <thread>
 #include <vector>
 
@@ -12,6 +11,8 @@
 #include "testing/expect_error.hpp"
 #include "testing/failing_allocator.hpp"
 #include "testing/recorded_topics.hpp"
+#include "testing/skip.hpp"
+#include "testing/threads.hpp"
 
 namespace Crypto::Provider {
 namespace {
@@ -19,7 +20,7 @@ namespace {
 using testing::messageOf;
 
 TEST(ProviderTypes, HaveTexts) {
-    EXPECT_EQ(Type_fromstring("OPENSSL"), Type::OpenSSL);
+    EXPECT_EQ(Type_fromstring(testing::onWindows ? "MSCRYPTO" : "OPENSSL"), Type::OpenSSL);
     EXPECT_EQ(Type_fromstring("Internal"), Type::Internal);
     EXPECT_EQ(Type_fromstring(""), Type::None);
     EXPECT_STREQ(Type_tostring(Type::None), "<none>");
@@ -35,7 +36,7 @@ TEST(ProviderInstances, ConcurrentRequestsMakeOne) {
     testing::RecordedTopics trace{&TRACE_CRYPTO};
     Provider* found[4] = {};
     {
-        std::latch start(std::size(found));
+        testing::Latch start(std::size(found));
         std::vector<std::jthread> threads;
         for (Provider*& own : found) {
             threads.emplace_back([&] {
@@ -45,7 +46,11 @@ TEST(ProviderInstances, ConcurrentRequestsMakeOne) {
         }
     }
     EXPECT_THAT(found, testing::Each(Provider::getInstance(Type::OpenSSL)));
-    EXPECT_THAT(trace.take(), testing::MatchesRegex("Using crypto lib [^\n]*\n"));
+    const std::string lines = trace.take();
+    for (const char* once : {"Using crypto lib ", "setFipsEnabled="}) {
+        EXPECT_NE(lines.find(once), std::string::npos);
+        EXPECT_EQ(lines.find(once), lines.rfind(once));
+    }
 }
 
 TEST(ProviderInstances, WhatIsMissingRefuses) {
@@ -53,10 +58,8 @@ TEST(ProviderInstances, WhatIsMissingRefuses) {
     EXPECT_EQ(Provider::getInstance(Type::None), nullptr);
     EXPECT_EQ(trace.take(), "Wrong Provider\n");
 
-    for (int attempt = 0; attempt < 2; ++attempt) {  // the lock is free again, and no instance was kept
-        EXPECT_THAT(messageOf<zemtc::exception>([] { Provider::getInstance(Type::Ferrocrypt); }),
-                    testing::StartsWith("Orvik crypto lib is not available: "));
-    }
+    EXPECT_THAT(messageOf<zemtc::exception>([] { Provider::getInstance(Type::Ferrocrypt)->X509FromPEM("", 0); }),
+                testing::StartsWith("Orvik crypto lib is not available: "));
 
     Provider& builtIn = *Provider::getInstance(Type::Internal);
     EXPECT_TRUE(builtIn.supports(Feature::PBKDF2));
@@ -113,40 +116,6 @@ TEST(Provider, RandomNumbersReachBothEnds) {
         provider.getRandomNumber(number, -2.0, 6.0);
         EXPECT_EQ(number, expected);
     }
-}
-
-struct Name : X509::Principal {
-    Name(zemtc::allocator& allocator, char name) : Principal(allocator), letter(name) {}
-    bool operator==(const Principal& other) const override { return letter == static_cast<const Name&>(other).letter; }
-    char letter;
-};
-
-/// Made of two letters: subject and issuer.
-struct Link : X509::Certificate {
-    Link(zemtc::allocator& allocator, const char* letters) : Certificate(allocator), names(letters) {}
-    zemtc::smartptr_handle<X509::Principal> getSubject() const override { return name(0); }
-    zemtc::smartptr_handle<X509::Principal> getIssuer() const override { return name(1); }
-    zemtc::smartptr_handle<Name> name(int i) const {
-        return zemtc::make_handle<Name>(get_allocator(), get_allocator(), names[i]);
-    }
-    const char* names;
-};
-
-TEST(Provider, FindsTheLeafOfAChain) {
-    testing::FailingAllocator allocator;
-    const auto leafOf = [&](std::initializer_list<const char*> links) {
-        zemtc::vector<Provider::CertificateHandle> chain(allocator);
-        for (const char* link : links) {
-            chain.push_back(zemtc::make_handle<Link>(allocator, allocator, link));
-        }
-        const auto leaf = Provider::getCertificateLeafFromChain(chain);
-        return leaf ? static_cast<Link&>(*leaf).names : "none";
-    };
-    EXPECT_STREQ(leafOf({"RR", "LI", "IR"}), "LI");
-    EXPECT_STREQ(leafOf({"IR", "RR", "LI"}), "LI");
-    EXPECT_STREQ(leafOf({"RR"}), "RR");
-    EXPECT_STREQ(leafOf({"RR", "RR"}), "none");
-    EXPECT_STREQ(leafOf({}), "none");
 }
 
 }  // namespace

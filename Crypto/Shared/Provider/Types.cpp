@@ -8,11 +8,17 @@
 namespace Crypto::Provider {
 namespace {
 
+#ifdef _WIN32
+constexpr const char* SYSTEM_PROVIDER_NAME = "mscrypto";
+#else
+constexpr const char* SYSTEM_PROVIDER_NAME = "openssl";
+#endif
+
 // Indexed by value.
-constexpr const char* typeNames[] = {"openssl", "ferrocrypt", "internal", "<none>"};
-constexpr const char* hashTypeNames[] = {"md5",    "sha1",     "sha256",   "sha384",
-                                         "sha512", "sha3-256", "sha3-384", "sha3-512"};
-constexpr const char* signTypeNames[] = {"rsa", "dsa", "ecdsa", "eddsa25519", "eddsa448"};
+constexpr const char* TYPE_NAMES[] = {SYSTEM_PROVIDER_NAME, "ferrocrypt", "internal", "<none>"};
+constexpr const char* HASH_TYPE_NAMES[] = {"md5",    "sha1",     "sha256",   "sha384",
+                                           "sha512", "sha3-256", "sha3-384", "sha3-512"};
+constexpr const char* SIGN_TYPE_NAMES[] = {"rsa", "dsa", "ecdsa", "eddsa25519", "eddsa448"};
 
 using Names = std::span<const char* const>;
 
@@ -35,23 +41,23 @@ Enumeration valueOf(const char* text, Names names, Enumeration fallback) {
 }  // namespace
 
 const char* Type_tostring(Type type) noexcept {
-    return nameOf(type, typeNames);
+    return nameOf(type, TYPE_NAMES);
 }
 
 const char* HashType_tostring(HashType type) noexcept {
-    return nameOf(type, hashTypeNames);
+    return nameOf(type, HASH_TYPE_NAMES);
 }
 
 const char* SignType_tostring(SignType type) noexcept {
-    return nameOf(type, signTypeNames);
+    return nameOf(type, SIGN_TYPE_NAMES);
 }
 
 Type Type_fromstring(const char* text) noexcept {
-    return valueOf(text, typeNames, Type::None);
+    return valueOf(text, TYPE_NAMES, Type::None);
 }
 
 SignType SignType_fromstring(const char* text) noexcept {
-    return valueOf(text, signTypeNames, SignType::RSA);
+    return valueOf(text, SIGN_TYPE_NAMES, SignType::RSA);
 }
 
 }  // namespace Crypto::Provider

@@ -1,33 +1,45 @@
 #pragma once
 
-#include "Crypto/Shared/Common/ErrorCodes.hpp"
+#include <atomic>
+
 #include "Crypto/Shared/Provider/RefusingProvider.hpp"
 
 namespace Crypto::Provider {
 
-/// The provider over the Ferrocrypt library. The client doesn't load that library yet, so the constructor raises as on
-/// a machine without it.
+/// Provider type 1: the ciphers, RSA keys, hashes and random bytes of client-side encryption, over `FerrocryptLib`. It
+/// has no certificates, and `FerrocryptTls` refuses TLS. Every operation loads the library if need be, and throws as
+/// `FerrocryptLib::getInstance` does.
 class FerrocryptProvider final : public RefusingProvider {
 public:
     /// The process-wide instance, kept by `Provider::getInstance`.
     static inline FerrocryptProvider* s_pProvider = nullptr;
 
-    explicit FerrocryptProvider(zemtc::allocator& allocator) : RefusingProvider(allocator) { zemtc::tThrow(refusal()); }
+    explicit FerrocryptProvider(zemtc::allocator& allocator) noexcept : RefusingProvider(allocator) {}
 
-    bool initialize() override { return false; }
+    bool initialize() override;
     Type getType() const override { return Type::Ferrocrypt; }
     const char* getLibraryName() const override { return "Ferrocrypt"; }
-    const char* getLibraryVersion() const override { return nullptr; }
-    bool supports(Feature) override { return false; }
-    const char* featureRequirementsText(Feature) const override { return reason; }
+    const char* getLibraryVersion() const override;
+    bool supports(Feature feature) override { return library().supports(feature); }
+    const char* featureRequirementsText(Feature feature) const override {
+        return library().featureRequirementsText(feature);
+    }
+
+    zemtc::auto_ptr<Hash::HashCalculator> createHashCalculator(HashType type) override {
+        return library().createHashCalculator(type);
+    }
+    void createSymmetricCipher(zemtc::auto_ptr<Ciphers::SymmetricCipherImpl>& out, Ciphers::Type type,
+                               Ciphers::Mode mode, Ciphers::Operation operation, bool padding) override {
+        library().createSymmetricCipher(out, type, mode, operation, padding);
+    }
+    zemtc::auto_ptr<Ciphers::AsymmetricCipher> createAsymmetricCipher(SignType type) override;
+    void getRandomBytes(std::uint8_t* out, std::size_t count) override { library().getRandomBytes(out, count); }
 
 private:
-    static constexpr const char* reason = "this client cannot load the Ferrocrypt library";
+    Provider& library() const;
+    zemtc::runtime_error refusal() const override;
 
-    zemtc::runtime_error refusal() const override {
-        return zemtc::runtime_error(__FILE__, __LINE__, Crypto__ErrorOrvikCryptoLibNotAvailable())
-               << zemtc::msgarg_text("ErrorText", reason);
-    }
+    mutable std::atomic<Provider*> m_library = nullptr;  ///< Null until it is loaded.
 };
 
 }  // namespace Crypto::Provider

@@ -4,6 +4,7 @@
 #include "Crypto/Shared/Primitive/Pbkdf2HmacSha256.hpp"
 #include "Crypto/Shared/Primitive/SHA1PRNG.hpp"
 #include "Crypto/Shared/Primitive/SysRNG.hpp"
+#include "zemt/raise.hpp"
 
 namespace Crypto::Provider {
 
@@ -40,7 +41,7 @@ void InternalProvider::getRandomBytes(std::uint8_t* out, std::size_t count) {
     }
     DIAGNOSE_TRACE(TRACE_CRYPTO, Warning) << "Crypto::Primitive::SysRNG.read failed, trying SHA1PRNG";
     if (!Primitive::SHA1PRNG().read(out, count)) {
-        zemtc::tThrow(zemtc::runtime_error(__FILE__, __LINE__, "Crypto::Primitive::SHA1PRNG.read failed"));
+        zemtc::raise<zemtc::runtime_error>("Crypto::Primitive::SHA1PRNG.read failed");
     }
 }
 
