@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "Authentication/Shared/Manager/Trace.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 #include "zemt/string.hpp"
 
 namespace Authentication::Client {
@@ -58,11 +58,11 @@ void Configuration::setCryptoProviderType(Crypto::Provider::Type type) {
 }
 
 void Configuration::throwInvalidArgument(const char* name) {
-    zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__,
-                                          "Unknown authentication method: $method$ => supported values: "
-                                          "password,pbkdf2,ldap,saml,jwt,orviklogon,x509,kerberos,sessioncookie "
-                                          "(spaces are not allowed) e.g. password,saml,jwt")
-                  << zemtc::msgarg_text("method", name));
+    zemtc::raise<zemtc::invalid_argument>(
+        "Unknown authentication method: $method$ => supported values: "
+        "password,pbkdf2,ldap,saml,jwt,orviklogon,x509,kerberos,sessioncookie "
+        "(spaces are not allowed) e.g. password,saml,jwt",
+        zemtc::msgarg_text("method", name));
 }
 
 }  // namespace Authentication::Client

@@ -23,6 +23,7 @@ public:
     /// Allows just the methods named in `list`, separated by commas alone; null or "" stands for the default. An
     /// unknown name raises `zemtc::invalid_argument` and changes nothing. The order of the names has no meaning.
     void setAuthenticationMethods(const char* list);
+    void deactivateAuthenticationMethod(MethodType type) { m_activeMethods.erase(type); }
     bool isAuthenticationMethodActive(MethodType type) const { return m_activeMethods.contains(type); }
 
     void setCryptoProviderType(Crypto::Provider::Type type);

@@ -5,18 +5,18 @@
 #include "Authentication/Shared/Manager/Trace.hpp"
 #include "Crypto/Shared/Configuration/Configuration.hpp"
 #include "Crypto/Shared/Provider/Provider.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 
 namespace Authentication::Client {
 namespace {
 
-constexpr const char* alreadyInitialized = "The manager has already been initialized";
-constexpr const char* initializeBeforeSetting = "Please initialize the manager before setting this value";
-constexpr const char* initializeBeforeGetting = "Please initialize the manager before getting this value";
+constexpr const char* ALREADY_INITIALIZED = "The manager has already been initialized";
+constexpr const char* INITIALIZE_BEFORE_SETTING = "Please initialize the manager before setting this value";
+constexpr const char* INITIALIZE_BEFORE_GETTING = "Please initialize the manager before getting this value";
 
-void require(bool rightUse, const char* text) {
+void require(bool rightUse, const char* text, zemtc::call_site site = zemtc::call_site()) {
     if (!rightUse) {
-        zemtc::tThrow(zemtc::logic_error(__FILE__, __LINE__, Manager::ERROR_WRONG_USE, text));
+        zemtc::tThrow(zemtc::logic_error(site.file, site.line, Manager::ERROR_WRONG_USE, text));
     }
 }
 
@@ -46,7 +46,7 @@ Manager::Initiator* Manager::createInitiatorRaw(zemtc::allocator& allocator) {
 
 void Manager::setLogonName(const void* name, std::size_t length) {
     if (name == nullptr || length == 0) {
-        zemtc::tThrow(zemtc::invalid_argument(__FILE__, __LINE__, "Logon name empty"));
+        zemtc::raise<zemtc::invalid_argument>("Logon name empty");
     }
     m_logonName.assign(static_cast<const char*>(name), length);
 }
@@ -56,7 +56,7 @@ void Manager::setLogonName(const char* name) {
 }
 
 const Manager::Methods& Manager::getMethods() const {
-    require(m_state != State::New, initializeBeforeGetting);
+    require(m_state != State::New, INITIALIZE_BEFORE_GETTING);
     return m_methods;
 }
 
@@ -73,7 +73,7 @@ zemtc::shared_ptr<Method> Manager::Initiator::createMethod(MethodType type) cons
 }
 
 bool Manager::Initiator::initialize(bool verifierGiven, const Configuration* configuration) {
-    require(m_state == State::New, alreadyInitialized);
+    require(m_state == State::New, ALREADY_INITIALIZED);
     if (m_policy == AuthenticationPolicy::SessionCookie && m_logonName.empty()) {
         return false;
     }
@@ -112,8 +112,11 @@ bool Manager::Initiator::initialize(bool verifierGiven, const Configuration* con
 }
 
 void Manager::Initiator::initializeWithMethod(MethodType type) {
-    require(m_state == State::New, alreadyInitialized);
-    const zemtc::shared_ptr<Method> method = createMethod(type);
+    initializeWithMethod(createMethod(type));
+}
+
+void Manager::Initiator::initializeWithMethod(const zemtc::shared_ptr<Method>& method) {
+    require(m_state == State::New, ALREADY_INITIALIZED);
     require(method != nullptr, "Authentication method type not supported");
     m_methods.push_back(method);
     DIAGNOSE_TRACE(TRACE_AUTHENTICATION, Debug) << "Prepare authentication: added single method " << method->getName();
@@ -122,14 +125,14 @@ void Manager::Initiator::initializeWithMethod(MethodType type) {
 
 void Manager::Initiator::setKeyStore(const char* store, std::size_t storeLength, const char* password,
                                      std::size_t passwordLength) {
-    require(m_state != State::New, initializeBeforeSetting);
+    require(m_state != State::New, INITIALIZE_BEFORE_SETTING);
     for (const auto& method : m_methods) {
         method->setKeyStore(store, storeLength, password, passwordLength);
     }
 }
 
 bool Manager::Initiator::setPlainVerifier(const char* verifier) {
-    require(m_state != State::New, initializeBeforeSetting);
+    require(m_state != State::New, INITIALIZE_BEFORE_SETTING);
     const std::size_t length = zemtc::char_traits<char>::length(verifier);
     return std::all_of(m_methods.begin(), m_methods.end(), [&](const zemtc::shared_ptr<Method>& method) {
         return method->setPlainVerifier(verifier, length);
@@ -137,7 +140,7 @@ bool Manager::Initiator::setPlainVerifier(const char* verifier) {
 }
 
 bool Manager::Initiator::setPlainVerifier(const void* verifier, std::size_t length) {
-    require(m_state != State::New, initializeBeforeSetting);
+    require(m_state != State::New, INITIALIZE_BEFORE_SETTING);
     return std::all_of(m_methods.begin(), m_methods.end(), [&](const zemtc::shared_ptr<Method>& method) {
         return (m_logonName.empty() || method->setLogonName(m_logonName.c_str())) &&
                method->setPlainVerifier(verifier, length);
@@ -270,9 +273,9 @@ bool Manager::Initiator::sendFollowUpRequest(const Crypto::Buffer& methodOutput,
 
 bool Manager::Initiator::encodeRequest(const CodecParameterCollection& request, const void*& output,
                                        std::size_t& outputLength, EvalStatus& status) {
-    constexpr const char* failureText = "Error writing outputParameters";
-    if (!request.tryAssignTo(m_output, failureText)) {
-        return fail(status, failureText);
+    constexpr const char* FAILURE_TEXT = "Error writing outputParameters";
+    if (!request.tryAssignTo(m_output, FAILURE_TEXT)) {
+        return fail(status, FAILURE_TEXT);
     }
     output = m_output.get();
     outputLength = m_output.size_used();
@@ -281,7 +284,7 @@ bool Manager::Initiator::encodeRequest(const CodecParameterCollection& request, 
 
 // ---- Errors
 
-/// Keeps the method's error text, if it has one, and answers it.
+/// Keeps the method's error text, if it has one, and returns it.
 zemtc::string Manager::Initiator::collectError(const Method& method) {
     zemtc::string text(m_allocator);
     method.getError(text);

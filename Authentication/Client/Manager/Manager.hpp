@@ -86,6 +86,8 @@ public:
 
     bool initialize(bool verifierGiven, const Configuration* configuration) override;
     void initializeWithMethod(MethodType type) override;
+    /// The same for a method that the caller has made.
+    void initializeWithMethod(const zemtc::shared_ptr<Method>& method);
 
     // These three come after `initialize` and hand their arguments to all methods, which copy them.
 

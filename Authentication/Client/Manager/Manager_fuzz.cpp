@@ -17,7 +17,7 @@ using namespace Authentication::Client;
 
 namespace {
 
-constexpr const char* password = "Geheim42";
+constexpr const char* PASSWORD = "Geheim42";
 
 /// Does one round whatever the server asks for: the rounds would take nearly all of the fuzzer's time.
 struct OneRoundProvider : Crypto::Provider::InternalProvider {
@@ -31,7 +31,7 @@ struct OneRoundProvider : Crypto::Provider::InternalProvider {
 };
 
 void requireNoPassword(std::string_view shown) {
-    if (shown.find(password) != std::string_view::npos) {
+    if (shown.find(PASSWORD) != std::string_view::npos) {
         std::abort();
     }
 }
@@ -46,9 +46,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     Manager::Initiator logon(allocator);
     logon.setLogonName("USER");
     logon.initialize(true, nullptr);
-    logon.setPlainVerifier(password);
+    logon.setPlainVerifier(PASSWORD);
     for (const auto& method : logon.getMethods()) {
-        method->setProvider(&provider);
+        method->setProvider(&provider);  // which can't do LDAP: that is left to Methods_fuzz
     }
 
     const void* output = nullptr;

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "Authentication/Client/Manager/MethodExternalBase.hpp"
 #include "Authentication/Shared/Manager/Trace.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "Crypto/Shared/Primitive/EntropyPool.hpp"
@@ -17,6 +18,7 @@
 #include "testing/printed.hpp"
 #include "testing/process_end.hpp"
 #include "testing/recorded_topics.hpp"
+#include "testing/skip.hpp"
 #include "testing/wipe_checking_allocator.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -207,11 +209,13 @@ struct Logon : Manager::Initiator {
 
 // ---- Password logons
 
-TEST(PasswordLogon, OffersBothMethodsWithFreshChallenges) {
+TEST(PasswordLogon, OffersAllThreeMethodsWithFreshChallenges) {
     const Fields first = split(Logon().begin());
     const Fields second = split(Logon().begin());
-    ASSERT_THAT(first, ElementsAre("USER", pbkdf2, SizeIs(64), scram, SizeIs(64)));
-    EXPECT_NE(first[2], first[4]);
+    ASSERT_THAT(first, ElementsAre("USER", "LDAP", _, pbkdf2, SizeIs(64), scram, SizeIs(64)));
+    EXPECT_THAT(split(first[2]), ElementsAre(SizeIs(64), Bytes("\1\0\0\0\0\0\0\0", 8)));
+    EXPECT_NE(first[4], first[6]);
+    EXPECT_NE(first[4], second[4]);
     EXPECT_NE(first[2], second[2]);
 }
 
@@ -445,7 +449,82 @@ TEST(PasswordLogon, StillWorksWhileTheProcessExits) {
         std::exit(1);
     });
     ASSERT_TRUE(end.signal == 0 && end.exitCode == 0) << end.output;
-    EXPECT_THAT(end.output, testing::MatchesRegex(".*<exiting>.*Using own PBKDF2 implementation.*end: Final 1 1"));
+    EXPECT_THAT(end.output, testing::MatchesRegex(".*<exiting>.*PBKDF2.*end: Final 1 1"));
+}
+
+// ---- Tokens and cookies
+
+const Bytes token = "eyJhbGciOiJub25lIn0.GeheimesZeichen.";
+
+/// Prepares a logon without a name, and returns its first request.
+Fields offerOf(Logon& logon, const Bytes& secret) {
+    EXPECT_TRUE(logon.initialize(true, nullptr));
+    EXPECT_TRUE(logon.setPlainVerifier(secret.data(), secret.size()));
+    return logon.step() ? split(logon.request()) : Fields();
+}
+
+TEST(TokenLogon, OffersATokenOnlyUnderTheMethodOfItsPrefix) {
+    const std::pair<Bytes, Fields> rows[] = {
+        {token, {"", "JWT", token}}, {"<", {"", "SAML", "<"}}, {"e", {}}, {"Eyes", {}}, {password, {}}};
+    const char* const builtIn = MethodOrvikLogon::exchangeTicketPrefix("");
+    for (const auto& [secret, offer] : rows) {
+        Logon logon;
+        EXPECT_EQ(offerOf(logon, secret), offer);
+        for (const char* const name : {"OrvikLogon", "X509", "LDAP", "jwt", offer.empty() ? "JWT" : "GSS"}) {
+            EXPECT_FALSE(logon.step(join({name, "USER"}))) << name;
+        }
+    }
+    MethodOrvikLogon::exchangeTicketPrefix(builtIn);
+}
+
+TEST(TokenLogon, GoesOnWithoutAUserAndLeavesNoToken) {
+    for (const Bytes& user : Fields{"ANN", ""}) {
+        testing::WipeCheckingAllocator allocator;
+        {
+            Logon logon(allocator);
+            offerOf(logon, token);
+            EXPECT_TRUE(logon.step(join({"JWT", user})));
+            EXPECT_THAT(split(logon.request()), ElementsAre(user, "JWT", ""));
+            EXPECT_EQ(logon.isAuthenticated(), !user.empty());
+
+            EXPECT_TRUE(logon.step(join({"JWT", cookie})));
+            EXPECT_EQ(logon.status, Final);
+            EXPECT_TRUE(logon.isAuthenticated());
+            EXPECT_EQ(logon.getSessionCookieStr(), cookie);
+        }
+        EXPECT_FALSE(allocator.holds("GeheimesZeichen"));
+    }
+}
+
+TEST(TokenLogon, FailsWithANameOrWithATokenThatIsTooLong) {
+    Logon named;
+    named.setLogonName("USER");
+    named.initializeWithMethod(MethodType::JWT);
+    named.setPlainVerifier(token.data(), token.size());
+    const std::string text = "JWT: Invalid state; username should be empty";
+    named.expectFailure("", text);
+    named.expectFailure("", text + "\nJWT: Invalid state; can't continue in error state");
+
+    Logon logon;
+    offerOf(logon, Bytes(65'536, '<'));
+    EXPECT_EQ(logon.error(),
+              "X.509: No key store or PEM provided\nSAML: Error writing the output for the initial AUTH request");
+}
+
+TEST(CookieLogon, NeedsANameAndReadsNoReply) {
+    Logon logon;
+    logon.setLogonName("USER");
+    logon.initializeWithMethod(MethodType::SessionCookie);
+    logon.setPlainVerifier(cookie.data(), cookie.size());
+    EXPECT_TRUE(logon.step());
+    EXPECT_THAT(split(logon.request()), ElementsAre("USER", "SessionCookie", cookie));
+    EXPECT_TRUE(logon.step(join({"SessionCookie", "anything"})));
+    EXPECT_THAT(split(logon.request()), ElementsAre("USER", "SessionCookie", ""));
+    EXPECT_TRUE(logon.isAuthenticated());
+
+    Logon nameless;
+    nameless.initializeWithMethod(MethodType::SessionCookie);
+    nameless.expectFailure("", "");
 }
 
 // ---- The manager
@@ -534,10 +613,11 @@ TEST(Manager, TriesTheMethodsOfAPolicyInOrder) {
         EXPECT_FALSE(types.getNext());
         return names;
     };
+    const std::string first = testing::onWindows ? "x509 kerberos " : "x509 ";  // only Windows has a provider for it
     EXPECT_EQ(sequenceOf(AuthenticationPolicy::Automatic), "ldap pbkdf2 password ");
-    EXPECT_EQ(sequenceOf(AuthenticationPolicy::External), "x509 saml orviklogon jwt ");
+    EXPECT_EQ(sequenceOf(AuthenticationPolicy::External), first + "saml orviklogon jwt ");
     EXPECT_EQ(sequenceOf(AuthenticationPolicy::SessionCookie), "sessioncookie ");
-    EXPECT_EQ(sequenceOf(AuthenticationPolicy::NoCredentials), "x509 ");
+    EXPECT_EQ(sequenceOf(AuthenticationPolicy::NoCredentials), first);
 }
 
 TEST(Manager, RefusesCallsOutOfTurn) {

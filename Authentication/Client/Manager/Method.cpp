@@ -5,14 +5,23 @@
 #include <span>
 #include <string_view>
 
+#include "Authentication/Client/Manager/MethodExternalBase.hpp"
+#include "Authentication/Client/Manager/MethodLDAP.hpp"
 #include "Authentication/Client/Manager/MethodSCRAMPBKDF2SHA256.hpp"
 #include "Authentication/Client/Manager/MethodSCRAMSHA256.hpp"
+#include "Authentication/Client/Manager/MethodSessionCookie.hpp"
+#include "Authentication/Client/Manager/MethodX509.hpp"
 #include "Authentication/Shared/GSS/Manager.hpp"
 #include "Authentication/Shared/Manager/Trace.hpp"
 #include "Crypto/Shared/Provider/Provider.hpp"
 
 namespace Authentication::Client {
 namespace {
+
+template <class Initiator>
+zemtc::shared_ptr<Method> create(zemtc::allocator& allocator) {
+    return zemtc::make_shared<Method, Initiator>(allocator, allocator);
+}
 
 template <class Initiator>
 zemtc::shared_ptr<Method> createPasswordMethod(const void* logonName, std::size_t length, zemtc::allocator& allocator) {
@@ -24,16 +33,16 @@ zemtc::shared_ptr<Method> createPasswordMethod(const void* logonName, std::size_
 
 std::span<const MethodType> sequenceOf(AuthenticationPolicy policy) {
     using enum MethodType;
-    static constexpr MethodType password[] = {LDAP, PBKDF2, Password};
-    static constexpr MethodType external[] = {X509, Kerberos, SAML, OrvikLogon, JWT};
-    static constexpr MethodType sessionCookie[] = {SessionCookie};
-    static constexpr MethodType noCredentials[] = {X509, Kerberos};
+    static constexpr MethodType PASSWORD_METHODS[] = {LDAP, PBKDF2, Password};
+    static constexpr MethodType EXTERNAL_METHODS[] = {X509, Kerberos, SAML, OrvikLogon, JWT};
+    static constexpr MethodType SESSION_COOKIE_METHODS[] = {SessionCookie};
+    static constexpr MethodType NO_CREDENTIALS_METHODS[] = {X509, Kerberos};
 
     switch (policy) {
-    case AuthenticationPolicy::External: return external;
-    case AuthenticationPolicy::SessionCookie: return sessionCookie;
-    case AuthenticationPolicy::NoCredentials: return noCredentials;
-    default: return password;
+    case AuthenticationPolicy::External: return EXTERNAL_METHODS;
+    case AuthenticationPolicy::SessionCookie: return SESSION_COOKIE_METHODS;
+    case AuthenticationPolicy::NoCredentials: return NO_CREDENTIALS_METHODS;
+    default: return PASSWORD_METHODS;
     }
 }
 
@@ -45,6 +54,12 @@ zemtc::shared_ptr<Method> Method::createInitiator(MethodType type, const void* l
     case MethodType::Password: return createPasswordMethod<MethodSCRAMSHA256::Initiator>(logonName, length, allocator);
     case MethodType::PBKDF2:
         return createPasswordMethod<MethodSCRAMPBKDF2SHA256::Initiator>(logonName, length, allocator);
+    case MethodType::LDAP: return createPasswordMethod<MethodLDAP::Initiator>(logonName, length, allocator);
+    case MethodType::SessionCookie: return create<MethodSessionCookie::Initiator>(allocator);
+    case MethodType::X509: return create<MethodX509>(allocator);
+    case MethodType::SAML: return create<MethodSAML>(allocator);
+    case MethodType::OrvikLogon: return create<MethodOrvikLogon::Initiator>(allocator);
+    case MethodType::JWT: return create<MethodJWT>(allocator);
     default: return nullptr;
     }
 }
@@ -112,7 +127,7 @@ bool Method::Iter::initMethodKerberos() {
     if (mechanisms.empty()) {
         return false;
     }
-    if (!GSS::Oid("1.2.840.113554.1.2.2", m_allocator).containedIn(mechanisms)) {
+    if (!GSS::Oid(GSS::KERBEROS_5, m_allocator).containedIn(mechanisms)) {
         DIAGNOSE_TRACE(TRACE_AUTHENTICATION, Error)
             << "Kerberos initialization failed - Kerberos 5 not provided by the lib";
         return false;

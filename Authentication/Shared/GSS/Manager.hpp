@@ -1,20 +1,28 @@
 #pragma once
 
-#include "Authentication/Shared/GSS/Oid.hpp"
+#include "Authentication/Shared/GSS/Provider.hpp"
 
 namespace Authentication::GSS {
 
-/// The process-wide access to the GSS library. The client doesn't load that library yet, so there are no mechanisms.
-class Manager {
+/// The access to the provider of Kerberos, if there is one. Any thread may use it.
+class Manager : zemtc::non_copyable {
 public:
-    static Manager& getInstance() noexcept {
-        static constinit Manager instance;
-        return instance;
-    }
+    /// Returns the manager of the system's provider for Kerberos 5. Made on first use, and never destroyed.
+    static Manager& getInstance();
 
-    zemtc::vector<Oid> getProvidedMechanisms(zemtc::allocator& allocator) const {
-        return zemtc::vector<Oid>(allocator);
-    }
+    /// The provider may be null.
+    explicit Manager(zemtc::smart_ptr<Provider> provider) noexcept : m_provider(std::move(provider)) {}
+
+    const zemtc::smart_ptr<Provider>& getProvider() const noexcept { return m_provider; }
+    zemtc::vector<Oid> getProvidedMechanisms(zemtc::allocator& allocator) const;
+
+    /// Returns null, without asking the provider, unless that has one of the mechanisms.
+    zemtc::smart_ptr<Credential> createCredential(const zemtc::smart_ptr<Name>& name, std::uint32_t lifetime,
+                                                  const Provider::Mechanisms& mechanisms, Usage usage,
+                                                  Error& error) const;
+
+private:
+    const zemtc::smart_ptr<Provider> m_provider;
 };
 
 }  // namespace Authentication::GSS

@@ -1,25 +1,33 @@
 #pragma once
 
-#include <algorithm>
-
+#include "Crypto/Shared/Common/Buffer.hpp"
 #include "zemt/string.hpp"
 #include "zemt/vector.hpp"
 
 namespace Authentication::GSS {
 
-/// The object identifier of a mechanism.
+inline constexpr const char* KERBEROS_5 = "1.2.840.113554.1.2.2";
+
+/// The object identifier of a mechanism or of a type of names. A dotted text that is none throws
+/// `zemtc::invalid_argument`.
 class Oid {
 public:
-    Oid(const char* dottedText, zemtc::allocator& allocator) : m_dottedText(dottedText, allocator) {}
+    Oid(const char* dottedText, zemtc::allocator& allocator);
+    /// Takes encoded bytes as they are.
+    Oid(const Crypto::Buffer& bytes, zemtc::allocator& allocator) : m_bytes(bytes.view(), allocator) {}
 
-    bool operator==(const Oid& other) const noexcept { return m_dottedText.view() == other.m_dottedText.view(); }
+    /// Returns the content of the DER element, without tag and length.
+    Crypto::ReferenceBuffer getBytes() const noexcept { return Crypto::ReferenceBuffer(m_bytes); }
 
-    bool containedIn(const zemtc::vector<Oid>& list) const noexcept {
-        return std::find(list.begin(), list.end(), *this) != list.end();
-    }
+    bool operator==(const Oid& other) const noexcept { return m_bytes.view() == other.m_bytes.view(); }
+    bool equals(const char* dottedText) const;
+    bool containedIn(const zemtc::vector<Oid>& list) const noexcept;
 
 private:
-    zemtc::string m_dottedText;
+    zemtc::string m_bytes;
 };
+
+/// Writes the dotted text.
+zemtc::ostream& operator<<(zemtc::ostream& stream, const Oid& oid);
 
 }  // namespace Authentication::GSS

@@ -9,12 +9,12 @@
 namespace Authentication {
 namespace {
 
-constexpr std::size_t shortestMessage = CodecParameter::COUNT_SIZE + 1;
+constexpr std::size_t SHORTEST_MESSAGE = CodecParameter::COUNT_SIZE + 1;
 
 // The first bytes of the long length headers.
-constexpr std::uint8_t littleEndian16 = 0xF6;
-constexpr std::uint8_t littleEndian32 = 0xF7;
-constexpr std::uint8_t bigEndian16 = 0xFF;
+constexpr std::uint8_t LITTLE_ENDIAN16 = 0xF6;
+constexpr std::uint8_t LITTLE_ENDIAN32 = 0xF7;
+constexpr std::uint8_t BIG_ENDIAN16 = 0xFF;
 
 /// Prints its value with the base switched to hexadecimal.
 template <class Value>
@@ -53,9 +53,9 @@ bool isReadable(const void* data, std::size_t length) {
         DIAGNOSE_TRACE(TRACE_AUTHENTICATION, Debug) << "invalid buffer for reading: empty pointer";
         return false;
     }
-    if (length < shortestMessage) {
+    if (length < SHORTEST_MESSAGE) {
         DIAGNOSE_TRACE(TRACE_AUTHENTICATION, Debug)
-            << "invalid buffer for reading: too small (actual=" << length << " min=" << shortestMessage << ")";
+            << "invalid buffer for reading: too small (actual=" << length << " min=" << SHORTEST_MESSAGE << ")";
         return false;
     }
     if (length > CodecParameter::MAX_CODEC_SIZE) {
@@ -120,9 +120,9 @@ bool decodeParameterLength(const std::uint8_t* position, const std::uint8_t* end
         return false;
     }
     const std::uint8_t first = *position;
-    if (first == littleEndian32) {
+    if (first == LITTLE_ENDIAN32) {
         headerSize = 5;
-    } else if (first == littleEndian16 || first == bigEndian16) {
+    } else if (first == LITTLE_ENDIAN16 || first == BIG_ENDIAN16) {
         headerSize = 3;
     }
     if (headerSize > static_cast<std::uint64_t>(end - position)) {
@@ -131,7 +131,7 @@ bool decodeParameterLength(const std::uint8_t* position, const std::uint8_t* end
 
     length = headerSize == 1 ? first : 0;
     for (std::uint64_t i = 1; i < headerSize; ++i) {
-        length = length << 8 | position[first == bigEndian16 ? i : headerSize - i];
+        length = length << 8 | position[first == BIG_ENDIAN16 ? i : headerSize - i];
     }
     return true;
 }
@@ -174,8 +174,8 @@ bool CodecParameter::readParameters(const void* data, std::size_t length, CodecP
 }
 
 zemtc::ostream& operator<<(zemtc::ostream& stream, const CodecParameterReference& parameter) {
-    constexpr std::size_t longestShown = 16;
-    const Crypto::ReferenceBuffer shown(parameter.get(), std::min(parameter.size_used(), longestShown));
+    constexpr std::size_t LONGEST_SHOWN = 16;
+    const Crypto::ReferenceBuffer shown(parameter.get(), std::min(parameter.size_used(), LONGEST_SHOWN));
     if ((stream.flags() & zemtc::ios_base::basefield) == zemtc::ios_base::hex) {
         stream.write("0x", 2);
         Crypto::writeHex(stream, shown);

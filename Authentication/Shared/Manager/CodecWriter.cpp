@@ -3,25 +3,24 @@
 #include <utility>
 
 #include "Authentication/Shared/Manager/Trace.hpp"
-#include "zemt/stdexcept.hpp"
+#include "zemt/raise.hpp"
 
 namespace Authentication {
 namespace {
 
 using zemtc::message_argument;
-using zemtc::tThrow;
 
-constexpr std::size_t longestWithShortHeader = 245;
+constexpr std::size_t LONGEST_WITH_SHORT_HEADER = 245;
 
 void checkValueSize(std::size_t length) {
     if (length > CodecParameter::MAX_VALUE_SIZE) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "size of parameter bigger then 2 Bytes"));
+        zemtc::raise<zemtc::out_of_range>("size of parameter bigger then 2 Bytes");
     }
 }
 
 void checkNotEmpty(const CodecParameterCollection::Items& items) {
     if (items.empty()) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "no parameters to write"));
+        zemtc::raise<zemtc::out_of_range>("no parameters to write");
     }
 }
 
@@ -46,13 +45,13 @@ private:
 }  // namespace
 
 std::size_t CodecParameter::getParameterHeaderSize(std::size_t length) noexcept {
-    return length <= longestWithShortHeader ? 1 : 3;
+    return length <= LONGEST_WITH_SHORT_HEADER ? 1 : 3;
 }
 
 void CodecParameter::writeParameterHeader(std::size_t length, Crypto::Buffer& out) {
     checkValueSize(length);
     const auto low = static_cast<std::uint8_t>(length);
-    if (length <= longestWithShortHeader) {
+    if (length <= LONGEST_WITH_SHORT_HEADER) {
         out.append(&low, sizeof(low));
     } else {
         const std::uint8_t header[] = {0xFF, static_cast<std::uint8_t>(length >> 8), low};
@@ -62,7 +61,7 @@ void CodecParameter::writeParameterHeader(std::size_t length, Crypto::Buffer& ou
 
 std::size_t CodecParameterReference::calculateSizeForWriting() const {
     if (get() == nullptr && !empty()) {
-        tThrow(zemtc::null_pointer(__FILE__, __LINE__, "empty pointer for parameter"));
+        zemtc::raise<zemtc::null_pointer>("empty pointer for parameter");
     }
     return sizeWithHeader(size_used());
 }
@@ -95,20 +94,21 @@ zemtc::shared_ptr<CodecParameterCollection> CodecParameterCollection::addParamet
 std::size_t calculateSizeForWritingParameterCollection(const CodecParameterCollection::Items& items) {
     checkNotEmpty(items);
     if (items.size() > CodecParameter::MAX_PARAMETER_COUNT) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "too many parameters (>255) parameters to write"));
+        zemtc::raise<zemtc::out_of_range>("too many parameters (>255) parameters to write");
     }
     std::size_t total = CodecParameter::COUNT_SIZE;
     for (std::size_t i = 0; i < items.size(); ++i) {
         const std::size_t size = items[i]->calculateSizeForWriting();
         if (size > SIZE_MAX - total) {
-            tThrow(zemtc::overflow_error(__FILE__, __LINE__, "adding param[$paramNr$] would overflow!")
-                   << message_argument("paramNr", i));
+            zemtc::raise<zemtc::overflow_error>("adding param[$paramNr$] would overflow!",
+                                                message_argument("paramNr", i));
         }
         total += size;
     }
     if (total > CodecParameter::MAX_CODEC_SIZE) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "needed size bigger then max codec size: $codecSize$ > $max$")
-               << message_argument("codecSize", total) << message_argument("max", CodecParameter::MAX_CODEC_SIZE));
+        zemtc::raise<zemtc::out_of_range>("needed size bigger then max codec size: $codecSize$ > $max$",
+                                          message_argument("codecSize", total),
+                                          message_argument("max", CodecParameter::MAX_CODEC_SIZE));
     }
     return total;
 }
@@ -121,8 +121,8 @@ std::size_t CodecParameterCollection::calculateSizeForWriting() const {
 void CodecParameterCollection::writeTo(Crypto::Buffer& out) const {
     checkNotEmpty(m_items);
     if (m_items.size() > MAX_PARAMETER_COUNT) {
-        tThrow(zemtc::out_of_range(__FILE__, __LINE__, "too many parameters to write: $paramCount$ > 255")
-               << message_argument("paramCount", m_items.size()));
+        zemtc::raise<zemtc::out_of_range>("too many parameters to write: $paramCount$ > 255",
+                                          message_argument("paramCount", m_items.size()));
     }
     if (m_nested) {
         writeParameterHeader(calculateSizeForWritingParameterCollection(m_items), out);

@@ -14,7 +14,7 @@ struct MethodNames {
 };
 
 // clang-format off
-constexpr MethodNames methodNames[] = {
+constexpr MethodNames METHOD_NAMES[] = {
     {MethodType::None,          "<none>",        nullptr},
     {MethodType::Password,      "password",      Client::METHOD_NAME_SCRAMSHA256},
     {MethodType::Kerberos,      "kerberos",      Client::METHOD_NAME_GSS},
@@ -32,7 +32,7 @@ constexpr MethodNames methodNames[] = {
 }  // namespace
 
 const char* MethodType_tostring(MethodType type) noexcept {
-    for (const MethodNames& row : methodNames) {
+    for (const MethodNames& row : METHOD_NAMES) {
         if (row.type == type) {
             return row.configured;
         }
@@ -41,7 +41,7 @@ const char* MethodType_tostring(MethodType type) noexcept {
 }
 
 MethodType MethodType_fromstring(const char* name) noexcept {
-    for (const MethodNames& row : methodNames) {
+    for (const MethodNames& row : METHOD_NAMES) {
         if (name != nullptr && BasisClient::strcasecmp(name, row.configured) == 0) {
             return row.type;
         }
@@ -51,7 +51,7 @@ MethodType MethodType_fromstring(const char* name) noexcept {
 
 bool Client::isMethodName(std::string_view bytes) noexcept {
     return std::ranges::any_of(
-        methodNames, [bytes](const MethodNames& row) { return row.onTheWire != nullptr && bytes == row.onTheWire; });
+        METHOD_NAMES, [bytes](const MethodNames& row) { return row.onTheWire != nullptr && bytes == row.onTheWire; });
 }
 
 }  // namespace Authentication
