@@ -1,8 +1,9 @@
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
 
-#include "Interfaces/SecureStore/impl/Raise.hpp"
+#include "Interfaces/SecureStore/impl/ErrorCodes.hpp"
 #include "Interfaces/SecureStore/impl/StoreLock.hpp"
 #include "zemt/ostream.hpp"
+#include "zemt/raise.hpp"
 
 namespace SecureStore {
 namespace {
@@ -22,14 +23,14 @@ void describe(zemtc::ostream& debug, const char* lineStart, const qsecPlimsecPro
 }  // namespace
 
 void raiseCallFailed(const qsecPlimsecProcessingInfo& info) {
-    SECSTORE_RAISE(ERR_SECSTORE_SECURESTORE_CALL_FAILED, zemtc::msgarg_text("rc", qsecplimsec_rc_name(info.rc)),
-                   zemtc::msgarg_text("msg", errorTextOf(info)));
+    zemtc::raise(SecureStore__ERR_SECSTORE_SECURESTORE_CALL_FAILED(),
+                 zemtc::msgarg_text("rc", qsecplimsec_rc_name(info.rc)), zemtc::msgarg_text("msg", errorTextOf(info)));
 }
 
 template <class Request>
 CallPlimsec<Request>::CallPlimsec(Request* request, void (*release)(Request*)) : m_request(request, release) {
     if (request == nullptr) {
-        SECSTORE_RAISE(ERR_SECSTORE_GETAPI_INITIALIZATION_FAILED);
+        zemtc::raise(SecureStore__ERR_SECSTORE_GETAPI_INITIALIZATION_FAILED());
     }
 }
 

@@ -4,11 +4,12 @@
 #include <string_view>
 
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
-#include "Interfaces/SecureStore/impl/Raise.hpp"
+#include "Interfaces/SecureStore/impl/ErrorCodes.hpp"
 #include "Interfaces/SecureStore/impl/UserProfile.hpp"
 #include "kernel/flat/secure_clear.h"
 #include "kernel/sec/rng/rng.h"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/raise.hpp"
 #include "zemt/sstream.hpp"
 #include "zemt/string.hpp"
 
@@ -78,7 +79,7 @@ private:
         }
 
         if (get.rc() == QSEC_PLIMSEC_RC_OK) {
-            value.append(get->out_pValue, Encoding::UTF8, EncodedString::ZeroTerminated);
+            value.append(get->out_pValue, Encoding::UTF8, EncodedString::ZERO_TERMINATED);
             return isInPlace(record, get->out_position);
         }
         if (get.rc() == QSEC_PLIMSEC_RC_RECORD_NOT_FOUND) {
@@ -101,9 +102,9 @@ private:
             return true;
         }
         if (m_locked) {
-            SECSTORE_RAISE(ERR_SECSTORE_REC_POS, zemtc::message_argument("expectedPos", follower - 1),
-                           msgarg_text("rec", record.c_str()), zemtc::message_argument("pos", position),
-                           msgarg_text("key", m_key));
+            zemtc::raise(SecureStore__ERR_SECSTORE_REC_POS(), zemtc::message_argument("expectedPos", follower - 1),
+                         msgarg_text("rec", record.c_str()), zemtc::message_argument("pos", position),
+                         msgarg_text("key", m_key));
         }
         return false;
     }
@@ -113,6 +114,31 @@ private:
     bool m_locked;
     std::size_t m_lastPosition = 0;  ///< 0 before the first record.
 };
+
+class DataFileImage {
+public:
+    DataFileImage() noexcept : m_isValid(qsecplimsec_takeDataFileImage(&m_image)) {}
+    DataFileImage(const DataFileImage&) = delete;
+    ~DataFileImage() { qsecplimsec_freeImage(&m_image); }
+
+    /// False when either couldn't be read.
+    bool equals(const DataFileImage& other) const noexcept {
+        return m_isValid && other.m_isValid && bytes() == other.bytes();
+    }
+
+private:
+    std::string_view bytes() const noexcept { return {reinterpret_cast<const char*>(m_image.bytes), m_image.size}; }
+
+    qsecplimsecImage m_image{};
+    bool m_isValid;
+};
+
+/// The four reads are of one set of records only if the file has stayed as it was: a conversion renumbers the records,
+/// so that those of two sets may seem to be neighbours.
+bool readWithoutLock(const char* key, const KeyOutputs& outputs) {
+    const DataFileImage before;
+    return KeyPass(key, outputs, false).run() && before.equals(DataFileImage());
+}
 
 struct RandomKey {
     RandomKey() = default;
@@ -132,7 +158,7 @@ void configure(const zemtc::string& directory, bool express) {
 void setConfig(const char* hostName, EncodedString& path, bool express, bool create) {
     zemtc::string directory(allocator());
     UserProfile::getUserProfilePath(directory, hostName, true, false, create);
-    path.set(directory.c_str(), EncodedString::ZeroTerminated, Encoding::Ascii);
+    path.set(directory.c_str(), EncodedString::ZERO_TERMINATED, Encoding::Ascii);
     configure(directory, express);
 }
 
@@ -144,16 +170,16 @@ void setConfig(const char* hostName, bool express, bool create) {
 std::time_t getLastModifiedTime(const char* hostName, bool alreadyConfigured, EncodedString& path) {
     const StoreAccess access;
     if (alreadyConfigured) {
-        path.set(qsecplimsec_getDataPath(), EncodedString::ZeroTerminated, Encoding::Ascii);
+        path.set(qsecplimsec_getDataPath(), EncodedString::ZERO_TERMINATED, Encoding::Ascii);
     } else {
         setConfig(hostName, path, false, true);
     }
     int error = 0;
     const std::time_t time = qsecplimsec_getLastModifiedTime(&error);
     if (time == 0) {
-        SECSTORE_RAISE(ERR_SECSTORE_SYSTEM_CALL_FAILED_WITH_PATH, zemtc::msgarg_sysrc(error),
-                       msgarg_text("path", path.buffer()),
-                       msgarg_text("call", "stat in qsecplimsec_getLastModifiedTime"));
+        zemtc::raise(SecureStore__ERR_SECSTORE_SYSTEM_CALL_FAILED_WITH_PATH(), zemtc::msgarg_sysrc(error),
+                     msgarg_text("path", path.buffer()),
+                     msgarg_text("call", "stat in qsecplimsec_getLastModifiedTime"));
     }
     return time;
 }
@@ -176,7 +202,7 @@ void normalizeKey(zemtc::string& key) {
     for (char& c : key) {
         c = zemtc::ascii::toUpper(c);
         if (!zemtc::ascii::isLetterOrDigit(c) && c != '.' && c != '_' && c != '-') {
-            SECSTORE_RAISE(ERR_SECSTORE_INVALID_KEY);
+            zemtc::raise(SecureStore__ERR_SECSTORE_INVALID_KEY());
         }
     }
 }
@@ -208,7 +234,7 @@ bool getKeyInformation(const char* key, const char* hostName, const char* userNa
     normalizeKey(checked);  // a bad name is refused before any lock is taken or output touched
 
     const KeyOutputs outputs{connectionEnv, user, password, databaseName, rc, fatalError, debugStream};
-    return (!lockFromStart && KeyPass(key, outputs, false).run()) || KeyPass(key, outputs, true).run();
+    return (!lockFromStart && readWithoutLock(key, outputs)) || KeyPass(key, outputs, true).run();
 }
 
 void setKeyInformation(const char* key, const char* connectionEnv, const char* user, const char* password,
@@ -235,7 +261,7 @@ void setKeyInformation(const char* key, const char* connectionEnv, const char* u
 int changeKey() {
     RandomKey key;
     if (Rng_PseudoRandomConvenience(key.bytes, sizeof key.bytes) != RNG_OK) {
-        SECSTORE_RAISE(ERR_SECSTORE_RNG_FAILED);
+        zemtc::raise(SecureStore__ERR_SECSTORE_RNG_FAILED());
     }
     const CallPlimsecConvert convert(key.bytes);
     switch (convert.rc()) {
@@ -248,8 +274,8 @@ int changeKey() {
 void touch() {
     const StoreAccess access;
     if (const int error = qsecplimsec_touch(); error != 0) {
-        SECSTORE_RAISE(ERR_SECSTORE_SYSTEM_CALL_FAILED, zemtc::msgarg_sysrc(error),
-                       msgarg_text("call", "utime in qsecplimsec_touch"));
+        zemtc::raise(SecureStore__ERR_SECSTORE_SYSTEM_CALL_FAILED(), zemtc::msgarg_sysrc(error),
+                     msgarg_text("call", "utime in qsecplimsec_touch"));
     }
 }
 

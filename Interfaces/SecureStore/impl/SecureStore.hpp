@@ -56,7 +56,8 @@ bool getKeyInformation(const char* key, const char* hostName, const char* userNa
                        bool lockFromStart, int* rc, bool* fatalError, zemtc::ostringstream* debugStream);
 
 /// Stores a user key in the configured store, in place of any other of that name; `databaseName` may be null. Its
-/// records change together (see `qsecplimsec_putTogether`), so a failure or a kill leaves the old key or the new one.
+/// records change together (see `qsecplimsec_putTogether`), so a failure leaves the old key or the new one. So does a
+/// kill, unless the data file is one that must be changed in place; the key may then have to be set again.
 /// The name has at most 48 characters, or 43 with a database. The first password of a process takes over a second.
 void setKeyInformation(const char* key, const char* connectionEnv, const char* user, const char* password,
                        const char* databaseName);

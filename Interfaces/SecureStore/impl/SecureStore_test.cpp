@@ -1,9 +1,6 @@
 #include "Interfaces/SecureStore/impl/SecureStore.hpp"
 
-#include <pwd.h>
 #include <sys/stat.h>
-#include <sys/utsname.h>
-#include <sys/wait.h>
 #include <utime.h>
 
 #include <cstring>
@@ -13,8 +10,16 @@
 #include "Interfaces/SecureStore/impl/UserProfile.hpp"
 #include "kernel/pf/pfclock.h"
 #include "kernel/sec/rng/rng.h"
+#include "testing/environment.hpp"
 #include "testing/expect_error.hpp"
 #include "zemt/sstream.hpp"
+
+#ifndef _WIN32
+#include <pwd.h>
+#include <sys/utsname.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#endif
 
 namespace {
 
@@ -22,12 +27,14 @@ std::string home;
 
 }  // namespace
 
+#ifndef _WIN32
 /// Stands in for the password database: everybody lives in `home`, and nobody exists while that is empty.
 extern "C" int getpwuid_r(uid_t, passwd* entry, char* buffer, size_t, passwd** found) {
     entry->pw_name = entry->pw_dir = std::strcpy(buffer, home.c_str());
     *found = home.empty() ? nullptr : entry;
     return home.empty() ? EIO : 0;
 }
+#endif
 
 namespace {
 
@@ -49,11 +56,12 @@ class Home : public testing::StoreFixture {
 protected:
     Home() {
         home = directory.path();
-        unsetenv("ZQB_USE_STORE_PATH");
-        unsetenv("ZQB_USE_IDENT");
+        testing::setVariable("ZQB_USE_STORE_PATH", nullptr);
+        testing::setVariable("ZQB_USE_IDENT", nullptr);
     }
 };
 
+#ifndef _WIN32
 class Profile : public Home {
 protected:
     static std::string pathFor(const char* host, bool honour = true, bool suppress = false, bool create = true) {
@@ -78,12 +86,12 @@ TEST_F(Profile, IsNamedByIdentityHostOrNode) {
     EXPECT_EQ(pathFor(nullptr), node);
     EXPECT_EQ(pathFor(""), node);
 
-    setenv("ZQB_USE_IDENT", "team-a.1", 1);
+    testing::setVariable("ZQB_USE_IDENT", "team-a.1");
     EXPECT_EQ(pathFor("h1"), base + "/team-a.1");
     EXPECT_EQ(pathFor("h1", false), base + "/h1");
     EXPECT_EQ(pathFor("h1", true, true), base + "/h1");
     EXPECT_EQ(keystorePath(), node);
-    setenv("ZQB_USE_IDENT", "team a", 1);
+    testing::setVariable("ZQB_USE_IDENT", "team a");
     EXPECT_EQ(pathFor("h1"), base + "/h1");
 }
 
@@ -107,11 +115,11 @@ TEST_F(Profile, AHostNameCannotLeadElsewhere) {
 }
 
 TEST_F(Profile, AStorePathIsTakenAsItIsAndNeverCreated) {
-    setenv("ZQB_USE_STORE_PATH", base.c_str(), 1);
+    testing::setVariable("ZQB_USE_STORE_PATH", base.c_str());
     EXPECT_EQ(errorOf([] { pathFor("h1"); }), "The store path location does not exist: " + base);
 
-    setenv("ZQB_USE_STORE_PATH", home.c_str(), 1);
-    setenv("ZQB_USE_IDENT", "b", 1);
+    testing::setVariable("ZQB_USE_STORE_PATH", home.c_str());
+    testing::setVariable("ZQB_USE_IDENT", "b");
     EXPECT_EQ(keystorePath(), home);
     EXPECT_EQ(errorOf([] { pathFor("h1", true, true); }),
               "Both the environment variable ZQB_USE_STORE_PATH: " + home +
@@ -135,6 +143,7 @@ TEST_F(Profile, TellsWhatIsInTheWay) {
     home = "";
     EXPECT_EQ(errorOf([] { pathFor("h1"); }), "System call 'getpwuid' failed, rc=5:Input/output error");
 }
+#endif
 
 /// One call of `getKeyInformation`.
 struct KeyRead {
@@ -184,6 +193,18 @@ TEST_F(UserKeys, AreReadWithOrWithoutADatabaseAndWithoutRandomBytes) {
     EXPECT_EQ(errorOf([&] { read("a b"); }), "Invalid secure store key");
 }
 
+/// The example program has made these stores, each with a key of its own for the passwords.
+TEST_F(UserKeys, AreReadWhicheverSystemHasWrittenThem) {
+    for (const std::string system : {"linux", "windows"}) {
+        const std::string store = std::getenv("TALVO_SOURCE_DIR") + ("/testing/stores/" + system);
+        for (const char* const name : {Data, Key}) {
+            std::filesystem::remove(directory.path(name));
+            std::filesystem::copy_file(store + "/" + name, directory.path(name));
+        }
+        EXPECT_EQ(read("SALES"), "db:30015|SALES|ALICE|Secret1") << system;
+    }
+}
+
 TEST_F(UserKeys, AKeyThatIsRefusedChangesNothing) {
     const std::string longestName(48, 'K');
     setKey(longestName, "1");
@@ -193,6 +214,7 @@ TEST_F(UserKeys, AKeyThatIsRefusedChangesNothing) {
     EXPECT_EQ(files(), before);
 }
 
+#ifndef _WIN32
 TEST_F(UserKeys, TheDataFileKeepsItsOwnerModeAndLinksWhenAKeyIsSet) {
     const std::string path = directory.path(Data);
     const auto access = [&] {
@@ -217,6 +239,7 @@ TEST_F(UserKeys, TheDataFileKeepsItsOwnerModeAndLinksWhenAKeyIsSet) {
     EXPECT_TRUE(std::filesystem::is_symlink(path));
     EXPECT_EQ(read("A"), "env4||user4|pw4");
 }
+#endif
 
 TEST_F(UserKeys, NamesAndPasswordsKeepAllTheirCharacters) {
     setKey("A", "Grün€5");
@@ -280,6 +303,7 @@ TEST_F(UserKeys, ALockThatCannotBeTakenIsReported) {
     EXPECT_FALSE(exists(Data));
 }
 
+#ifndef _WIN32
 TEST_F(UserKeys, AnotherUsersStoreTakesSudo) {
     read.host = "h1";
     read.userName = "somebody";
@@ -303,6 +327,7 @@ TEST_F(UserKeys, TheFilesTimeComesWithItsDirectory) {
     touch();
     EXPECT_GT(getLastModifiedTimeNoExcept(), 1000);
 }
+#endif
 
 TEST_F(UserKeys, ChangingTheKeyKeepsThemReadable) {
     pfset_adjust(10, 0);
@@ -318,6 +343,7 @@ TEST_F(UserKeys, ChangingTheKeyKeepsThemReadable) {
     EXPECT_THAT(errorOf(changeKey), StartsWith("Secure store call failed: (QSEC_PLIMSEC_RC_FILE_CORRUPTION) Key file"));
 }
 
+#ifndef _WIN32
 TEST_F(UserKeys, AReaderNeverSeesHalfOfWhatAnotherProcessWrites) {
     setKey("A", "0");
     const pid_t writer = fork();
@@ -354,6 +380,7 @@ TEST_F(UserKeys, ConcurrentThreadsKeepToTheirOwnStores) {
         });
     }
 }
+#endif
 
 TEST(Installation, TheHostNameIsTheRestOfAWholeLine) {
     std::pair<std::string, std::string> cases[] = {
@@ -365,7 +392,8 @@ TEST(Installation, TheHostNameIsTheRestOfAWholeLine) {
     getInstallationIniVirtualHost(name);
     EXPECT_TRUE(name.empty());
     for (auto& [content, expected] : cases) {
-        FILE* const file = fmemopen(content.data(), content.size(), "r");
+        const testing::TemporaryDirectory directory;
+        FILE* const file = std::fopen(directory.write("installation.ini", content).c_str(), "r");
         readHostname(file, name);
         std::fclose(file);
         EXPECT_EQ(name.c_str(), expected);

@@ -79,7 +79,7 @@ public:
     Files files() const {
         Files found;
         for (const auto& entry : std::filesystem::directory_iterator(directory.path())) {
-            if (const std::string name = entry.path().filename(); name != Lock) {
+            if (const std::string name = entry.path().filename().string(); name != Lock) {
                 found[name] = directory.read(name);
             }
         }

@@ -1,8 +1,9 @@
 #include "Interfaces/SecureStore/impl/StoreLock.hpp"
 
-#include "Interfaces/SecureStore/impl/Raise.hpp"
+#include "Interfaces/SecureStore/impl/ErrorCodes.hpp"
 #include "Interfaces/SecureStore/impl/qsecplimsec.h"
 #include "zemt/impl/never_destroyed.hpp"
+#include "zemt/raise.hpp"
 
 namespace SecureStore {
 namespace {
@@ -37,7 +38,7 @@ void StoreLock::unlock() {
 }
 
 void StoreLock::fail() const {
-    SECSTORE_RAISE(ERR_SECSTORE_LOCK, zemtc::msgarg_text("reason", m_reason));
+    zemtc::raise(SecureStore__ERR_SECSTORE_LOCK(), zemtc::msgarg_text("reason", m_reason));
 }
 
 }  // namespace SecureStore

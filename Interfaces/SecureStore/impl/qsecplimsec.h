@@ -104,7 +104,7 @@ typedef struct qsecplimsecChange {
 
 /// Several puts that take effect together or not at all: they go to a copy of the data file, which then takes its
 /// place. A file that no copy can stand in for (it has links or an access list, or an owner or group that the process
-/// cannot give) gets them one by one. The result is the caller's to free.
+/// cannot give) gets them one by one, and is put back as it was when one fails. The result is the caller's to free.
 qsecPlimsecProcessingInfo* qsecplimsec_putTogether(const qsecplimsecChange* changes, size_t count);
 
 /// Who wrote a record or a key file, and when; as it is stored.
@@ -225,6 +225,16 @@ int qsecplimsec_isBackupExists(bool* keyBackupExists, bool* dataBackupExists, ch
 int qsecplimsec_removeRemnant(void);
 
 bool qsecplimsec_isKeyFileExists(void);
+
+/// All that a file held at one time.
+typedef struct qsecplimsecImage {
+    unsigned char* bytes;
+    size_t size;
+} qsecplimsecImage;
+
+/// Reads the data file without the lock. The image is the caller's to free, also after false.
+bool qsecplimsec_takeDataFileImage(qsecplimsecImage* image);
+void qsecplimsec_freeImage(qsecplimsecImage* image);
 
 /// Of the data file. On failure 0, and in `error` the system's error number, or -1 without a configuration.
 time_t qsecplimsec_getLastModifiedTime(int* error);

@@ -1,26 +1,23 @@
 // Takes any bytes for a data file. Reading must not crash, and a conversion must either refuse and change nothing, or
 // keep every record that could be listed but a torn last one.
-#include <cstdlib>
+#include <cstdio>
 #include <string>
 
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
+#include "testing/require.hpp"
+#include "testing/skip.hpp"
 #include "testing/temporary_directory.hpp"
 
 namespace {
 
 using namespace SecureStore;
-
-void require(bool holds) {
-    if (!holds) {
-        std::abort();
-    }
-}
+using testing::require;
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const testing::TemporaryDirectory directory;
-    static const bool isSilent = std::freopen("/dev/null", "w", stdout) != nullptr;
+    static const bool isSilent = std::freopen(testing::onWindows ? "NUL" : "/dev/null", "w", stdout) != nullptr;
     require(isSilent);
     Quenda_qsecPlimsecSetConfigurationEx("ZQB", directory.path().c_str(), directory.path().c_str(), true);
     const std::string content(data, data + size);

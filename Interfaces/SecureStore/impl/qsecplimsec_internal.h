@@ -32,9 +32,9 @@ void qsecplimsec_freeSecret(void* block, size_t size);
     "ChangeKey command may repair the store"
 
 /// Puts a message in front of the error text, unless that begins with it already. The level is not used.
-__attribute__((format(printf, 2, 3))) void qsecplimsec_trace(int level, const char* format, ...);
+__attribute__((format(__printf__, 2, 3))) void qsecplimsec_trace(int level, const char* format, ...);
 /// The same; returns `rc`.
-__attribute__((format(printf, 2, 3))) int qsecplimsec_fail(int rc, const char* format, ...);
+__attribute__((format(__printf__, 2, 3))) int qsecplimsec_fail(int rc, const char* format, ...);
 
 /// Empty without a message. Valid until the text changes.
 const char* qsecplimsec_errorText(void);
@@ -44,7 +44,7 @@ void qsecplimsec_rewindErrorText(size_t length);
 void qsecplimsec_reportTo(char* buffer, size_t size, bool failed);
 
 /// A debug line. Every place has a `point` of its own.
-__attribute__((format(printf, 2, 3))) void qsecplimsec_debugLine(int point, const char* format, ...);
+__attribute__((format(__printf__, 2, 3))) void qsecplimsec_debugLine(int point, const char* format, ...);
 #define QSECPLIMSEC_DEBUG(enabled, point, ...) ((enabled) ? qsecplimsec_debugLine(point, __VA_ARGS__) : (void)0)
 
 // The configuration, and the frame of a call
@@ -117,6 +117,11 @@ bool qsecplimsec_flushToDisk(FILE* stream);
 bool qsecplimsec_truncate(FILE* stream, long length);
 /// Copies a file that was just opened; false unless all of it arrived.
 bool qsecplimsec_copyWhole(FILE* source, FILE* target);
+
+/// The image is the caller's to free, also after false.
+bool qsecplimsec_takeImage(FILE* stream, qsecplimsecImage* image);
+/// For a file whose records have only been marked or added to since.
+bool qsecplimsec_restoreImage(FILE* stream, const qsecplimsecImage* image);
 
 /// Writes a whole record at the stream's position in one piece; the checksum in `dataHeader` is not used. A failed
 /// write gives `QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION`, for which the caller has the message.

@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include "Interfaces/SecureStore/impl/qsecplimsec_internal.h"
+#include "kernel/flat/environment.h"
 
 const char* qsecplimsec_rc_name(int32_t rc) {
     switch (rc) {
@@ -109,7 +110,7 @@ int qsecplimsec_fail(int rc, const char* format, ...) {
 void qsecplimsec_debugLine(int point, const char* format, ...) {
     static enum { NOT_READ, INTO_ERROR_TEXT, PRINTED } style;
     if (style == NOT_READ) {
-        const char* const choice = getenv("ZQBUS_DEBUG_OUTPUT_STYLE");
+        const char* const choice = environmentValue("ZQBUS_DEBUG_OUTPUT_STYLE");
         style = choice != NULL && strcmp(choice, "printf") == 0 ? PRINTED : INTO_ERROR_TEXT;
     }
 

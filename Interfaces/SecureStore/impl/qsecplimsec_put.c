@@ -15,6 +15,7 @@ typedef struct Put {
     bool plain;
     char ident[QSEC_PLIMSEC_MAX_RECORD_KEY];
     qsecplimsecKey key;
+    bool together;  ///< With others, which would be of no use beside a record that was overlooked.
     bool deletedAny;
     long* replaced;  ///< Where the active records with the key start, oldest first.
     size_t replacedCount;
@@ -163,7 +164,7 @@ static int scanAndWrite(FILE* file, Put* put) {
         return qsecplimsec_genericLooper(file, put, insertionCallback, false, 0);
     }
     const int rc = qsecplimsec_genericLooper(file, put, deletionCallback, false, 0);
-    if (!put->deletedAny && (rc == QSEC_PLIMSEC_RC_OK || rc == QSEC_PLIMSEC_RC_FILE_CORRUPTION)) {
+    if (!put->deletedAny && (rc == QSEC_PLIMSEC_RC_OK || (rc == QSEC_PLIMSEC_RC_FILE_CORRUPTION && !put->together))) {
         return qsecplimsec_fail(QSEC_PLIMSEC_RC_RECORD_NOT_FOUND, "Record with key '%s' not found in secure storage",
                                 QSECPLIMSEC_SHOWN(put->ident));
     }
@@ -178,14 +179,15 @@ typedef struct Changes {
     bool together;  ///< Otherwise there is one.
 } Changes;
 
-static int applyChange(FILE* file, const qsecplimsecChange* change) {
-    Put put = {.value = change->value, .plain = change->plain};
+static int applyChange(FILE* file, const qsecplimsecChange* change, bool together) {
+    Put put = {.value = change->value, .plain = change->plain, .together = together};
     qsecplimsec_strCopyFromNullTermToBlankPadded(put.ident, change->recordKey);
     qsecplimsec_normalizeIdent(put.ident);
     int rc = qsecplimsec_getKeyFromKeyfile(&put.key);
     if (rc == QSEC_PLIMSEC_RC_OK) {
-        rewind(file);
-        rc = scanAndWrite(file, &put);
+        rc = fseek(file, 0, SEEK_SET) == 0
+                 ? scanAndWrite(file, &put)
+                 : qsecplimsec_fail(QSEC_PLIMSEC_RC_FILE_CORRUPTION, "Failed seeking to the start of the data file");
     }
     SecureClearMemory(&put.key, sizeof put.key);
     free(put.replaced);
@@ -195,7 +197,7 @@ static int applyChange(FILE* file, const qsecplimsecChange* change) {
 static int applyEach(FILE* file, const Changes* changes) {
     for (size_t i = 0; i < changes->count; ++i) {
         const size_t formerMessages = strlen(qsecplimsec_errorText());
-        const int rc = applyChange(file, &changes->list[i]);
+        const int rc = applyChange(file, &changes->list[i], true);
         if (rc < 0) {
             return rc;
         }
@@ -204,20 +206,34 @@ static int applyEach(FILE* file, const Changes* changes) {
     return QSEC_PLIMSEC_RC_OK;
 }
 
+static int applyInPlace(FILE* file, const Changes* changes) {
+    qsecplimsecImage before;
+    int rc;
+    if (!qsecplimsec_takeImage(file, &before)) {
+        rc = qsecplimsec_fail(QSEC_PLIMSEC_RC_FILE_CORRUPTION, "Failed reading the data file");
+    } else if ((rc = applyEach(file, changes)) != QSEC_PLIMSEC_RC_OK && !qsecplimsec_restoreImage(file, &before)) {
+        qsecplimsec_trace(1, "Failed restoring the data file");
+    }
+    qsecplimsec_freeImage(&before);
+    return rc;
+}
+
 /// In the file itself no order of the writes keeps a set of records readable throughout: a reader takes the oldest
 /// active record of each key, and wants them side by side.
-static int applyTogether(FILE* file, const char* path, const Changes* changes) {
+static int applyTogether(FILE** file, const char* path, const Changes* changes) {
     FILE* draft;
     int rc = qsecplimsec_createStandIn(path, &draft);
     if (draft == NULL) {
-        return rc == QSEC_PLIMSEC_RC_OK ? applyEach(file, changes) : rc;
+        return rc == QSEC_PLIMSEC_RC_OK ? applyInPlace(*file, changes) : rc;
     }
-    if (qsecplimsec_copyWhole(file, draft) && qsecplimsec_flushToDisk(draft)) {
+    if (qsecplimsec_copyWhole(*file, draft) && qsecplimsec_flushToDisk(draft)) {
         rc = applyEach(draft, changes);
     } else {
         rc = qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "EOF at writing record data to temporary file");
     }
     qsecplimsec_closeFile(draft);
+    qsecplimsec_closeFile(*file);  // Windows replaces no file that is open
+    *file = NULL;
     if (rc == QSEC_PLIMSEC_RC_OK) {
         rc = qsecplimsec_publishDraft(path);
     }
@@ -242,8 +258,8 @@ static int putLocked(qsecplimsecConfiguration* configuration, void* context) {
         rc = qsecplimsec_refuseRemnants();
     }
     if (rc == QSEC_PLIMSEC_RC_OK) {
-        rc = changes->together ? applyTogether(file, configuration->dataFile, changes)
-                               : applyChange(file, changes->list);
+        rc = changes->together ? applyTogether(&file, configuration->dataFile, changes)
+                               : applyChange(file, changes->list, false);
     }
     qsecplimsec_closeFile(file);
     return rc;

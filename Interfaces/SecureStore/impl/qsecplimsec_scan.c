@@ -83,7 +83,8 @@ static void debugDataHeader(const qsecplimsecDataHeader* header) {
     const time_t created = (time_t)loadBigEndian64(header->environment.creationTime);
     struct tm fields;
     char text[64];
-    const bool shown = ThrGmtime(&created, &fields) != NULL && strftime(text, sizeof text, "%F %T", &fields) > 0;
+    const bool shown =
+        ThrGmtime(&created, &fields) != NULL && strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &fields) > 0;
 
     qsecplimsec_debugLine(105, "ident=%s in dataHeader", QSECPLIMSEC_SHOWN(header->ident));
     qsecplimsec_debugLine(106, "creationGMT=%s in dataHeader", shown ? text : "strftime failed!");

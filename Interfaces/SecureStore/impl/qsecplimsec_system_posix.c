@@ -1,7 +1,6 @@
-// The store's share of the operating system, apart from the lock: files, their status, and who is writing.
+// The store's share of the operating system: files, their status, the lock, and who is writing.
 #include <errno.h>
 #include <fcntl.h>
-#include <limits.h>
 #include <pwd.h>
 #include <string.h>
 #include <sys/stat.h>
@@ -10,33 +9,10 @@
 #include <unistd.h>
 #include <utime.h>
 
-#include "Interfaces/SecureStore/impl/qsecplimsec_internal.h"
-#include "kernel/flat/big_endian.h"
+#include "Interfaces/SecureStore/impl/qsecplimsec_system.h"
 #include "kernel/flat/str_field.h"
 
 enum { FILE_MODE = 0640 };
-
-/// A path made from another. One that would be too long is empty, which no system call accepts.
-typedef struct Path {
-    char text[PATH_MAX];
-} Path;
-
-static Path directoryOf(const char* path) {
-    Path directory = {""};
-    const char* const slash = strrchr(path, '/');
-    if (slash != NULL && slash - path + 1 < PATH_MAX) {
-        memcpy(directory.text, path, slash - path + 1);
-    }
-    return directory;
-}
-
-static Path draftOf(const char* path) {
-    Path draft;
-    if (snprintf(draft.text, sizeof draft.text, "%s.new", path) >= PATH_MAX) {
-        draft.text[0] = '\0';
-    }
-    return draft;
-}
 
 // Streams
 
@@ -61,58 +37,12 @@ FILE* qsecplimsec_openFile(const char* path, bool forUpdate) {
     return openStream(path, forUpdate ? O_RDWR : O_RDONLY, 0);
 }
 
-int qsecplimsec_failToOpen(const char* path) {
-    return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Unable to open \"%s\" for write", path);
-}
-
-void qsecplimsec_closeFile(FILE* stream) {
-    if (stream != NULL) {
-        fclose(stream);  // what was written has been flushed, and failures have shown there
-    }
-}
-
-int PLIMSEC_FFLUSH(FILE* stream) {
-    return fflush(stream);
-}
-
 int PLIMSEC_SYSTEM_FLUSH(FILE* stream) {
     return fsync(fileno(stream));
 }
 
-size_t PLIMSEC_FWRITE(const void* data, size_t size, size_t count, FILE* stream) {
-    return fwrite(data, size, count, stream);
-}
-
-int PLIMSEC_FPUTC(int character, FILE* stream) {
-    return fputc(character, stream);
-}
-
-bool qsecplimsec_flushToDisk(FILE* stream) {
-    const int flushed = PLIMSEC_FFLUSH(stream);
-    if (flushed != 0) {
-        qsecplimsec_trace(1, "Failed flushing stream I/O. {fflush return %d; errno %d}", flushed, errno);
-        return false;
-    }
-    if (PLIMSEC_SYSTEM_FLUSH(stream) != 0) {
-        qsecplimsec_trace(1, "Failed flushing system I/O");
-        return false;
-    }
-    return true;
-}
-
 bool qsecplimsec_truncate(FILE* stream, long length) {
     return ftruncate(fileno(stream), length) == 0;
-}
-
-bool qsecplimsec_copyWhole(FILE* source, FILE* target) {
-    uint8_t block[1024];
-    long copied = 0;
-    size_t length;
-    while ((length = fread(block, 1, sizeof block, source)) > 0 && PLIMSEC_FWRITE(block, 1, length, target) == length) {
-        copied += (long)length;
-    }
-    SecureClearMemory(block, sizeof block);
-    return !ferror(source) && fseek(source, 0, SEEK_END) == 0 && ftell(source) == copied;
 }
 
 // Creating and removing
@@ -120,7 +50,7 @@ bool qsecplimsec_copyWhole(FILE* source, FILE* target) {
 static int commitDirectoryEntry(const char* path) {
     bool committed = false;
     if (strchr(path, '/') != NULL) {
-        const int directory = open(directoryOf(path).text, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        const int directory = open(qsecplimsec_directoryOf(path).text, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
         if (directory < 0) {
             return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION,
                                     "Failed opening store directory for commiting new file entry \"%s\"", path);
@@ -135,8 +65,7 @@ static int commitDirectoryEntry(const char* path) {
     return QSEC_PLIMSEC_RC_OK;
 }
 
-/// Messages speak of `shownPath`.
-static int createFile(const char* path, const char* shownPath, FILE** stream, bool syncDirectory) {
+int qsecplimsec_createFile(const char* path, const char* shownPath, FILE** stream, bool syncDirectory) {
     *stream = openStream(path, O_RDWR | O_CREAT | O_TRUNC, FILE_MODE);
     if (*stream == NULL) {
         return qsecplimsec_failToOpen(shownPath);
@@ -158,10 +87,6 @@ static int createFile(const char* path, const char* shownPath, FILE** stream, bo
     return rc;
 }
 
-int createLimitedAccessFile(const char* path, FILE** stream, bool syncDirectory) {
-    return createFile(path, path, stream, syncDirectory);
-}
-
 int qsecplimsec_removeFile(const char* path) {
     if (unlink(path) == 0) {
         return commitDirectoryEntry(path);
@@ -170,11 +95,6 @@ int qsecplimsec_removeFile(const char* path) {
         return QSEC_PLIMSEC_RC_OK;
     }
     return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION, "Remove on \"%s\" failed with errno %d", path, errno);
-}
-
-int qsecplimsec_createDraft(const char* path, FILE** stream) {
-    qsecplimsec_discardDraft(path);
-    return createFile(draftOf(path).text, path, stream, false);
 }
 
 int qsecplimsec_createStandIn(const char* path, FILE** stream) {
@@ -188,7 +108,8 @@ int qsecplimsec_createStandIn(const char* path, FILE** stream) {
     }
     qsecplimsec_discardDraft(path);
     // Closed to others until it has the right group.
-    FILE* const draft = openStream(draftOf(path).text, O_RDWR | O_CREAT | O_EXCL, original.st_mode & S_IRWXU);
+    FILE* const draft =
+        openStream(qsecplimsec_draftOf(path).text, O_RDWR | O_CREAT | O_EXCL, original.st_mode & S_IRWXU);
     if (draft == NULL) {
         return qsecplimsec_failToOpen(path);
     }
@@ -203,14 +124,14 @@ int qsecplimsec_createStandIn(const char* path, FILE** stream) {
 }
 
 int qsecplimsec_publishDraft(const char* path) {
-    if (rename(draftOf(path).text, path) != 0) {
+    if (rename(qsecplimsec_draftOf(path).text, path) != 0) {
         return qsecplimsec_failToOpen(path);
     }
     return commitDirectoryEntry(path);
 }
 
 void qsecplimsec_discardDraft(const char* path) {
-    unlink(draftOf(path).text);  // one that stays means nothing to anybody
+    unlink(qsecplimsec_draftOf(path).text);  // one that stays means nothing to anybody
 }
 
 // Status
@@ -221,42 +142,56 @@ int qsecplimsec_statusError(const char* path) {
 }
 
 bool qsecplimsec_isDirectoryWritable(const char* pathOfFile) {
-    return faccessat(AT_FDCWD, directoryOf(pathOfFile).text, W_OK | X_OK, AT_EACCESS) == 0;
+    return faccessat(AT_FDCWD, qsecplimsec_directoryOf(pathOfFile).text, W_OK | X_OK, AT_EACCESS) == 0;
 }
 
-// These three operations return the system's error number. Those are positive, the codes for no configuration negative.
-
-static int checkKeyFile(qsecplimsecConfiguration* configuration, void* unused) {
-    (void)unused;
-    return qsecplimsec_statusError(configuration->keyFile);
-}
-
-static int readDataFileStatus(qsecplimsecConfiguration* configuration, void* status) {
-    return stat(configuration->dataFile, status) == 0 ? 0 : errno;
-}
-
-static int touchDataFile(qsecplimsecConfiguration* configuration, void* unused) {
-    (void)unused;
-    return utime(configuration->dataFile, NULL) == 0 ? 0 : errno;
-}
-
-bool qsecplimsec_isKeyFileExists(void) {
-    return qsecplimsec_runConfigured(checkKeyFile, NULL) == 0;
-}
-
-time_t qsecplimsec_getLastModifiedTime(int* error) {
+int qsecplimsec_readModifiedTime(const char* path, time_t* modified) {
     struct stat status;
-    const int result = qsecplimsec_runConfigured(readDataFileStatus, &status);
-    *error = result < 0 ? -1 : result;
-    return result == 0 ? status.st_mtime : 0;
+    if (stat(path, &status) != 0) {
+        return errno;
+    }
+    *modified = status.st_mtime;
+    return 0;
 }
 
-int qsecplimsec_touch(void) {
-    const int result = qsecplimsec_runConfigured(touchDataFile, NULL);
-    return result < 0 ? -1 : result;
+int qsecplimsec_touchFile(const char* path) {
+    return utime(path, NULL) == 0 ? 0 : errno;
+}
+
+// The lock
+
+/// Returns 0 or the system's error number.
+static int requestLock(FILE* stream, int command, short type) {
+    struct flock wholeFile = {.l_type = type, .l_whence = SEEK_SET};
+    while (fcntl(fileno(stream), command, &wholeFile) != 0) {
+        if (errno != EINTR) {
+            return errno;
+        }
+    }
+    return 0;
+}
+
+bool qsecplimsec_lockFile(FILE* stream) {
+    const int error = requestLock(stream, F_SETLKW, F_WRLCK);
+    if (error != 0) {
+        qsecplimsec_trace(1, "System call 'fcntl' for locking failed with errno %d", error);
+    }
+    return error == 0;
+}
+
+bool qsecplimsec_unlockFile(FILE* stream) {
+    const int error = requestLock(stream, F_SETLK, F_UNLCK);
+    if (error != 0) {
+        qsecplimsec_trace(1, "System call 'fcntl' for unlocking failed with errno %d", error);
+    }
+    return error == 0;
 }
 
 // The writer
+
+int qsecplimsec_processId(void) {
+    return getpid();
+}
 
 int Quenda_NiMyHostName(char* buffer, size_t size) {
     struct utsname system;
@@ -266,13 +201,7 @@ int Quenda_NiMyHostName(char* buffer, size_t size) {
     return snprintf(buffer, size, "%s", system.nodename) < 0;
 }
 
-void qsecplimsec_getEnvironmentInfo(qsecPlimsecEnvironment* environment) {
-    storeBigEndian64(environment->creationTime, (uint64_t)time(NULL));
-
+void qsecplimsec_copyUserName(char* field, size_t size) {
     const struct passwd* const user = getpwuid(getuid());
-    strfcpy(environment->user, user != NULL ? user->pw_name : NULL, sizeof environment->user);
-
-    char host[sizeof environment->hostname];
-    const bool known = Quenda_NiMyHostName(host, sizeof host) == 0;
-    strfcpy(environment->hostname, known ? host : "<Determination failed>", sizeof environment->hostname);
+    strfcpy(field, user != NULL ? user->pw_name : NULL, size);
 }

@@ -1,15 +1,19 @@
 // The store's files and operations. The files are made here by hand, with OpenSSL's digests and cipher.
 #include <openssl/hmac.h>
 #include <openssl/sha.h>
-#include <pwd.h>
 #include <sys/stat.h>
-#include <sys/utsname.h>
 
 #include "Interfaces/SecureStore/impl/StoreFixture.hpp"
 #include "Interfaces/SecureStore/impl/qsecplimsec_internal.h"
 #include "kernel/pf/pfclock.h"
 #include "testing/hex.hpp"
 #include "testing/reference_des.hpp"
+#include "testing/skip.hpp"
+
+#ifndef _WIN32
+#include <pwd.h>
+#include <sys/utsname.h>
+#endif
 
 namespace {
 
@@ -90,10 +94,16 @@ protected:
         const std::string stored = directory.read(file).substr(offset, 8);
         EXPECT_LE(bigEndian(m_start, 8), stored);
         EXPECT_LE(stored, bigEndian(std::time(nullptr), 8));
+#ifndef _WIN32
         utsname system{};
         uname(&system);
         const passwd* const user = getpwuid(getuid());
         return stored + padded(user != nullptr ? user->pw_name : "", 24) + padded(padded(system.nodename, 23), 24);
+#else
+        char host[24];
+        Quenda_NiMyHostName(host, sizeof host);
+        return stored + padded(std::getenv("USERNAME"), 24) + padded(host, 24);
+#endif
     }
 
     static std::string listed() {
@@ -204,6 +214,7 @@ TEST_F(Store, FindsRecordsAcrossTheBlocksInWhichItReads) {
     EXPECT_TRUE(directory.read(Data) == data);
 }
 
+#ifndef _WIN32
 TEST_F(Store, FilesHaveTheirModeWhateverTheMask) {
     for (const mode_t mask : {0, 0277}) {
         std::filesystem::remove(directory.path(Lock));
@@ -217,6 +228,7 @@ TEST_F(Store, FilesHaveTheirModeWhateverTheMask) {
         }
     }
 }
+#endif
 
 // Refusals
 
@@ -304,6 +316,7 @@ TEST_F(Store, NeverTakesAnUnreadableKeyFileForAMissingOne) {
     EXPECT_EQ(compact(), Outcome(-6, "Key file " + path + " has wrong type code" + advice, true));
     EXPECT_FALSE(exists(DataBackup));
 
+    testing::skipOnWindows("no symbolic links");
     std::filesystem::remove(directory.path(Key));
     std::filesystem::create_symlink(Key, directory.path(Key));
     EXPECT_EQ(put("A/E", "secret", false),

@@ -1,16 +1,12 @@
 // The store lock: a write lock on the whole lock file.
 //
-// The system drops it as soon as the process closes any descriptor of that file, so nothing but this file opens it, and
-// only while the lock is not held.
-#include <errno.h>
-#include <fcntl.h>
-#include <unistd.h>
-
-#include "Interfaces/SecureStore/impl/qsecplimsec_internal.h"
+// A POSIX system drops it as soon as the process closes any descriptor of that file, so nothing but this file opens it,
+// and only while the lock is not held.
+#include "Interfaces/SecureStore/impl/qsecplimsec_system.h"
 
 static FILE* lockHandle;
 static unsigned lockCount;
-static pid_t lockOwner;  // a forked child inherits these three, but not the lock
+static int lockOwner;  // a forked child inherits these three, but not the lock
 
 static void closeLockFile(void) {
     qsecplimsec_closeFile(lockHandle);
@@ -19,21 +15,10 @@ static void closeLockFile(void) {
 }
 
 static bool isHeld(void) {
-    if (lockCount > 0 && lockOwner != getpid()) {
+    if (lockCount > 0 && lockOwner != qsecplimsec_processId()) {
         closeLockFile();
     }
     return lockCount > 0;
-}
-
-/// Returns 0 or the system's error number.
-static int requestLock(int command, short type) {
-    struct flock wholeFile = {.l_type = type, .l_whence = SEEK_SET};
-    while (fcntl(fileno(lockHandle), command, &wholeFile) != 0) {
-        if (errno != EINTR) {
-            return errno;
-        }
-    }
-    return 0;
 }
 
 static int lock(qsecplimsecConfiguration* configuration, void* unused) {
@@ -49,14 +34,12 @@ static int lock(qsecplimsecConfiguration* configuration, void* unused) {
             return rc;
         }
     }
-    const int error = requestLock(F_SETLKW, F_WRLCK);
-    if (error != 0) {
+    if (!qsecplimsec_lockFile(lockHandle)) {
         closeLockFile();
-        return qsecplimsec_fail(QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION,
-                                "System call 'fcntl' for locking failed with errno %d", error);
+        return QSEC_PLIMSEC_RC_NO_WRITE_PERMISSION;
     }
     lockCount = 1;
-    lockOwner = getpid();
+    lockOwner = qsecplimsec_processId();
     return QSEC_PLIMSEC_RC_OK;
 }
 
@@ -64,12 +47,9 @@ static bool unlock(void) {
     if (!isHeld() || --lockCount > 0) {
         return true;
     }
-    const int error = requestLock(F_SETLK, F_UNLCK);
-    if (error != 0) {
-        qsecplimsec_trace(1, "System call 'fcntl' for unlocking failed with errno %d", error);
-    }
+    const bool unlocked = qsecplimsec_unlockFile(lockHandle);
     closeLockFile();
-    return error == 0;
+    return unlocked;
 }
 
 bool qsecplimsec_lock(char* buffer, size_t size) {

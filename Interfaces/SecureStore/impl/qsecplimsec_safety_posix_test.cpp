@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -211,31 +212,83 @@ TEST_F(Safety, AConversionThatFailsOrIsKilledLeavesWhatRestoresTheStore) {
     }
 }
 
+TEST_F(Safety, TheBackupIsOnDiskBeforeTheDataFileIsEmptied) {
+    fill(false);
+    saboteur = {Fault::FailOnce, 1000, 0, {}, {}};
+    compact();
+    saboteur.victim = 0;
+    EXPECT_THAT(saboteur.log, testing::HasSubstr("write read sync rename sync chmod "));
+}
+
+/// Sets all fields of the user key A to `text`.
+testing::StoreFixture::Outcome setUserKey(const char* text, bool withDatabase) {
+    try {
+        setKeyInformation("A", text, text, text, withDatabase ? text : nullptr);
+        return testing::StoreFixture::Outcome(0);
+    } catch (const zemtc::exception& error) {
+        error.mark_processed();
+        return testing::StoreFixture::Outcome(-3);
+    }
+}
+
+std::string readUserKey() {
+    Corvane::EncodedString env(zemtc::allocator::global_allocator()), user(env), password(env), database(env);
+    getKeyInformation("A", "", "", env, user, password, database, true, false, nullptr, nullptr, nullptr);
+    return std::string(env.buffer()) + "|" + database.buffer() + "|" + user.buffer() + "|" + password.buffer();
+}
+
 TEST_F(Safety, AUserKeyIsReplacedAsAWholeOrNotAtAll) {
-    const auto replace = [] {
-        try {
-            setKeyInformation("A", "new", "new", "new", "new");
-            return Outcome(0);
-        } catch (const zemtc::exception& error) {
-            error.mark_processed();
-            return Outcome(-3);
+    for (const bool gainsDatabase : {true, false}) {
+        setFiles({});
+        setUserKey("old", !gainsDatabase);
+        const std::string before = readUserKey();
+        const std::string after = gainsDatabase ? "new|new|new|new" : "new||new|new";
+        const Files start = files();
+        for (const Fault fault : {Fault::Kill, Fault::FailOnce}) {
+            sabotageEveryCall(
+                start, fault, [&] { return setUserKey("new", gainsDatabase); },
+                [&](int rc) {
+                    EXPECT_NE(rc, 0);
+                    EXPECT_THAT(readUserKey(), AnyOf(before, after));
+                    EXPECT_EQ(compact(), Outcome(0));
+                    EXPECT_EQ(files().size(), 1u);
+                });
+            EXPECT_EQ(readUserKey(), after);
         }
-    };
-    const auto read = [] {
-        Corvane::EncodedString env(zemtc::allocator::global_allocator()), user(env), password(env), database(env);
-        getKeyInformation("A", "", "", env, user, password, database, true, false, nullptr, nullptr, nullptr);
-        return std::string(env.buffer()) + "|" + database.buffer() + "|" + user.buffer() + "|" + password.buffer();
-    };
-    setKeyInformation("A", "old", "old", "old", nullptr);
+    }
+}
+
+TEST_F(Safety, ADataFileWithASecondLinkIsPutBackAfterAFailure) {
+    setUserKey("old", true);
     const Files start = files();
-    for (const Fault fault : {Fault::Kill, Fault::FailOnce}) {
-        sabotageEveryCall(start, fault, replace, [&](int rc) {
-            EXPECT_NE(rc, 0);
-            EXPECT_THAT(read(), AnyOf("old||old|old", "new|new|new|new"));
-            EXPECT_EQ(compact(), Outcome(0));
-            EXPECT_EQ(files().size(), 1u);
-        });
-        EXPECT_EQ(read(), "new|new|new|new");
+    const auto replace = [&] {
+        std::filesystem::create_hard_link(directory.path(Data), directory.path("link"));
+        const Outcome outcome = setUserKey("new", false);
+        std::filesystem::remove(directory.path("link"));
+        return outcome;
+    };
+    sabotageEveryCall(start, Fault::FailOnce, replace, [&](int rc) {
+        EXPECT_NE(rc, 0);
+        EXPECT_EQ(files(), start);
+    });
+}
+
+TEST_F(Safety, AReaderNeverMixesTwoUserKeys) {
+    setUserKey("new", false);
+    const Files replaced = files();  // with the same positions, as after a conversion
+    setFiles({});
+    setUserKey("old", false);
+    const Files start = files();
+    for (int number = 1; number < 12; ++number) {
+        setFiles(start);
+        saboteur.beforeRead = [&, reads = 0]() mutable {
+            if (++reads == number) {
+                directory.write("next", replaced.at(Data));
+                std::filesystem::rename(directory.path("next"), directory.path(Data));
+            }
+        };
+        EXPECT_THAT(readUserKey(), AnyOf("old||old|old", "new||new|new")) << number;
+        saboteur.beforeRead = nullptr;
     }
 }
 
