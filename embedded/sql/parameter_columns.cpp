@@ -1,0 +1,233 @@
+#include "embedded/sql/parameter_columns.hpp"
+
+#include <sqlite3.h>
+
+#include <optional>
+
+namespace embedded {
+namespace {
+
+using Kind = Token::Kind;
+using Relation = ParameterColumn::Relation;
+
+/// A table as a statement names it.
+struct TableName {
+    std::optional<std::string> schema;
+    std::string table;
+
+    const char* schemaOrNull() const { return schema ? schema->c_str() : nullptr; }
+};
+
+bool isComparison(const Token& token) {
+    return token.isOneOf("=", "==", "!=", "<>", "<", "<=", ">", ">=", "IS");
+}
+
+/// Whether it takes its neighbour before a comparison can.
+bool bindsTighter(const Token& token) {
+    return (token.kind == Kind::Operator && !isComparison(token)) || token.is("~");
+}
+
+bool endsSetClause(const Token& token) {
+    return token.kind == Kind::End || token.isOneOf(";", "FROM", "WHERE", "RETURNING", "ORDER", "LIMIT", "ON");
+}
+
+class ColumnFinder {
+public:
+    ColumnFinder(sqlite3_stmt* statement, const Tokens& tokens, const std::vector<ColumnUse>& uses,
+                 const ReadTexts& readTexts)
+        : database_(sqlite3_db_handle(statement)),
+          tokens_(tokens),
+          uses_(uses),
+          readTexts_(readTexts),
+          parameterAt_(numberParameters(statement, tokens)) {}
+
+    std::vector<ParameterColumn> find() && {
+        findOperands();
+        findInsertedValues();
+        return std::move(found_);
+    }
+
+private:
+    void addDeclaration(std::vector<std::string>& declarations, const char* schema, const std::string& table,
+                        const std::string& column) const {
+        const char* declaration = nullptr;
+        sqlite3_table_column_metadata(database_, schema, table.c_str(), column.c_str(), &declaration, nullptr, nullptr,
+                                      nullptr, nullptr);
+        if (declaration != nullptr) {  // A view has none.
+            declarations.emplace_back(declaration);
+        }
+    }
+
+    /// Notes that the parameter at `position` stands with the column whose name is at `name`.
+    void add(int position, int name, Relation relation, bool followsOperator = false) {
+        ParameterColumn column{static_cast<std::size_t>(parameterAt_[position]), relation, followsOperator,
+                               tokens_[name].name()};
+        const std::string table = tokens_[name - 1].is(".") ? tokens_[name - 2].name() : "";
+        for (const ColumnUse& use : uses_) {
+            if ((use.updated || relation != Relation::Stored) && equalsIgnoringCase(use.column, column.name)) {
+                addDeclaration(column.inAnyTable, use.schema.c_str(), use.table, use.column);
+                if (equalsIgnoringCase(use.table, table)) {
+                    addDeclaration(column.inNamedTable, use.schema.c_str(), use.table, use.column);
+                }
+            }
+        }
+        found_.push_back(std::move(column));
+    }
+
+    /// Whether `[[schema.]table.]column` ends at `name`, and no operator in front of it takes it.
+    bool endsLoneColumn(int name) const {
+        int first = name;
+        while (tokens_[first - 1].is(".")) {
+            first -= 2;
+        }
+        return tokens_[name].isName() && !bindsTighter(tokens_[first - 1]);
+    }
+
+    void findOperands() {
+        bool inSetClause = false;
+        std::vector<int> openings;
+        for (int i = 0; i < tokens_.size(); ++i) {
+            if (tokens_[i].depth == 0 && (tokens_[i].is("SET") || endsSetClause(tokens_[i]))) {
+                inSetClause = tokens_[i].is("SET");
+            }
+            if (tokens_[i].is("(")) {
+                openings.push_back(i);
+            } else if (tokens_[i].is(")") && !openings.empty()) {
+                openings.pop_back();
+            }
+            if (parameterAt_[i] < 0) {
+                continue;
+            }
+            if ((tokens_[i - 1].kind == Kind::Operator || tokens_[i - 1].is("IS")) && tokens_[i - 2].isName()) {
+                addFollower(i, inSetClause);
+            }
+            if (!bindsTighter(tokens_[i - 1]) && !bindsTighter(tokens_[i + 1])) {
+                addLeader(i);
+                addListed(i, openings.empty() ? -1 : openings.back());
+            }
+        }
+    }
+
+    /// The rule `column <operator> ?`.
+    void addFollower(int i, bool inSetClause) {
+        const bool assigned = inSetClause && tokens_[i].depth == 0 && tokens_[i - 3].isOneOf("SET", ",") &&
+                              (tokens_[i + 1].is(",") || endsSetClause(tokens_[i + 1]));
+        const bool compared = isComparison(tokens_[i - 1]) && endsLoneColumn(i - 2) && !bindsTighter(tokens_[i + 1]);
+        add(i, i - 2, assigned ? Relation::Stored : compared ? Relation::Compared : Relation::Operand, true);
+    }
+
+    /// The rule `? <comparison> column`.
+    void addLeader(int i) {
+        int name = i + (tokens_[i + 2].is("NOT") ? 3 : 2);
+        while (tokens_[name + 1].is(".")) {
+            name += 2;
+        }
+        if (isComparison(tokens_[i + 1]) && tokens_[name].isName() && !bindsTighter(tokens_[name + 1]) &&
+            !tokens_[name + 1].is("(")) {
+            add(i, name, Relation::Compared);
+        }
+    }
+
+    /// The rules `column [NOT] IN (?, ...)`, `column [NOT] BETWEEN ? AND ?` and `column IS NOT ?`.
+    void addListed(int i, int opening) {
+        int keyword = -1;
+        if (tokens_[i - 1].isOneOf("(", ",") && tokens_[i + 1].isOneOf(")", ",")) {
+            keyword =
+                tokens_[opening - 1].is("IN") && !tokens_[opening + 1].isOneOf("SELECT", "WITH") ? opening - 1 : -1;
+        } else if (tokens_[i - 1].isOneOf("BETWEEN", "AND")) {
+            keyword = tokens_[i - 1].is("AND") ? i - 2 : i - 1;
+            while (keyword > opening &&
+                   (tokens_[keyword].depth != tokens_[i].depth || !tokens_[keyword].isOneOf("BETWEEN", "AND"))) {
+                --keyword;
+            }
+            keyword = tokens_[keyword].is("BETWEEN") ? keyword : -1;
+        } else if (tokens_[i - 1].is("NOT") && tokens_[i - 2].is("IS")) {
+            keyword = i - 2;
+        }
+        if (const int name = keyword - (tokens_[keyword - 1].is("NOT") ? 2 : 1); endsLoneColumn(name)) {
+            add(i, name, Relation::Compared);
+        }
+    }
+
+    /// The rule `INTO [schema.]table [AS alias] [(columns)] VALUES (...), ...`.
+    void findInsertedValues() {
+        const auto into = std::ranges::find_if(tokens_, [](const Token& token) { return token.is("INTO"); });
+        int i = static_cast<int>(into - tokens_.begin()) + 1;
+        TableName target;
+        if (tokens_[i + 1].is(".")) {
+            target.schema = tokens_[i].name();
+            i += 2;
+        }
+        target.table = tokens_[i++].name();
+        i += tokens_[i].is("AS") ? 2 : 0;
+
+        std::vector<std::string> columns;
+        for (; tokens_[i].isOneOf("(", ","); i += 2) {
+            columns.push_back(tokens_[i + 1].name());
+        }
+        i += tokens_[i].is(")") ? 1 : 0;
+        if (tokens_[i].is("VALUES")) {
+            addRows(i + 1, target, columns.empty() ? allColumns(target) : columns);
+        }
+    }
+
+    void addRows(int first, const TableName& target, const std::vector<std::string>& columns) {
+        std::size_t column = 0;
+        for (int i = first; tokens_[i].depth > 0 || tokens_[i].isOneOf("(", ")", ","); ++i) {
+            const Token& token = tokens_[i];
+            if (token.depth == 0) {
+                column = 0;
+            } else if (token.depth == 1 && token.is(",")) {
+                ++column;
+            } else if (token.depth == 1 && parameterAt_[i] >= 0 && column < columns.size() &&
+                       tokens_[i - 1].isOneOf("(", ",") && tokens_[i + 1].isOneOf(")", ",")) {
+                found_.push_back({static_cast<std::size_t>(parameterAt_[i]), Relation::Stored, false, columns[column]});
+                addDeclaration(found_.back().inNamedTable, target.schemaOrNull(), target.table, columns[column]);
+            }
+        }
+    }
+
+    /// The columns that an INSERT without a list of them fills.
+    std::vector<std::string> allColumns(const TableName& target) const {
+        constexpr int NameColumn = 1;
+        return readTexts_("PRAGMA " + (target.schema ? inQuotes(*target.schema) + "." : "") + "table_info(" +
+                              inQuotes(target.table) + ")",
+                          NameColumn);
+    }
+
+    sqlite3* database_;
+    const Tokens& tokens_;
+    const std::vector<ColumnUse>& uses_;
+    const ReadTexts& readTexts_;
+    const std::vector<int> parameterAt_;
+    std::vector<ParameterColumn> found_;
+};
+
+}  // namespace
+
+std::vector<int> numberParameters(sqlite3_stmt* statement, const Tokens& tokens) {
+    std::vector<int> parameterAt(tokens.size(), -1);
+    int highest = 0;  // SQLite's rule: a bare "?" has the number after the highest so far.
+    for (int i = 0; i < tokens.size(); ++i) {
+        if (tokens[i].kind != Kind::Parameter) {
+            continue;
+        }
+        const std::string marker(tokens[i].text);
+        const int number = marker == "?"             ? highest + 1
+                           : marker.starts_with('?') ? std::stoi(marker.substr(1))
+                                                     : sqlite3_bind_parameter_index(statement, marker.c_str());
+        if (number < 1 || number > sqlite3_bind_parameter_count(statement)) {
+            break;  // SQLite has read the text otherwise: the numbers are uncertain from here on.
+        }
+        parameterAt[i] = number - 1;
+        highest = std::max(highest, number);
+    }
+    return parameterAt;
+}
+
+std::vector<ParameterColumn> findParameterColumns(sqlite3_stmt* statement, const Tokens& tokens,
+                                                  const std::vector<ColumnUse>& uses, const ReadTexts& readTexts) {
+    return ColumnFinder(statement, tokens, uses, readTexts).find();
+}
+
+}  // namespace embedded

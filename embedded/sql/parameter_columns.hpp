@@ -1,0 +1,66 @@
+// The search for the column that a parameter stands with. What follows from it is the caller's business.
+#pragma once
+
+#include <functional>
+
+#include "embedded/sql/sql_tokens.hpp"
+
+struct sqlite3_stmt;
+
+namespace embedded {
+
+/// A column that a statement reads or updates.
+struct ColumnUse {
+    std::string schema;
+    std::string table;
+    std::string column;
+    bool updated;
+};
+
+struct ParameterColumn {
+    enum class Relation {
+        Stored,    ///< It goes into the column unchanged.
+        Compared,  ///< In a comparison, an IN list or BETWEEN, and no other operator takes either of the two.
+        Operand,   ///< Any other `column <operator> ?`.
+    };
+
+    std::size_t parameter = 0;  ///< Counted from 0.
+    Relation relation = Relation::Operand;
+    bool followsOperator = false;  ///< It stands as in `column <operator> ?`.
+    std::string name = {};
+
+    /// The declarations of the columns of that name: in the table that the text names, and in all that it uses.
+    std::vector<std::string> inNamedTable = {};
+    std::vector<std::string> inAnyTable = {};
+
+    /// The optional type that `parse` makes of the declaration; none when the columns in question differ in it. The
+    /// table may be unnamed or an alias: then the column's name alone has to decide.
+    template <class Parse>
+    auto type(Parse parse) const {
+        const auto commonType = [&](const std::vector<std::string>& declarations) {
+            decltype(parse("")) common;
+            for (const std::string& declaration : declarations) {
+                const auto one = parse(declaration.c_str());
+                if (one && common && *one != *common) {
+                    return decltype(common)();
+                }
+                common = one ? one : common;
+            }
+            return common;
+        };
+        const auto qualified = commonType(inNamedTable);
+        return qualified ? qualified : commonType(inAnyTable);
+    }
+};
+
+/// For each token the parameter that it is, counted from 0, or -1.
+std::vector<int> numberParameters(sqlite3_stmt* statement, const Tokens& tokens);
+
+/// Runs a query, and returns the texts in the column with this index.
+using ReadTexts = std::function<std::vector<std::string>(const std::string& query, int column)>;
+
+/// One entry for each place at which a parameter stands with a column; those of an INSERT's rows come last.
+std::vector<ParameterColumn> findParameterColumns(sqlite3_stmt* statement, const Tokens& tokens,
+                                                  const std::vector<ColumnUse>& uses, const ReadTexts& readTexts);
+
+}  // namespace embedded
