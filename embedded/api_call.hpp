@@ -1,5 +1,3 @@
-#pragma once
-
 // The frames around the entry points. Each checks the handle, counts the call, and turns an exception into the
 // session's error state and the result for a failure. They differ in how far they touch the session:
 //
@@ -7,6 +5,7 @@
 //     perform   yes     cleared
 //     count     yes     kept
 //     inspect   no      kept
+#pragma once
 
 #include <cstdio>
 #include <cstdlib>

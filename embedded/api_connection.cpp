@@ -3,6 +3,7 @@
 #define DQAPI_IMPLEMENTATION
 #include "Interfaces/node/dqapi/dqapi.h"
 #include "embedded/api_call.hpp"
+#include "embedded/environment.hpp"
 
 using namespace embedded;
 
@@ -15,9 +16,9 @@ constexpr std::int32_t StrictestIsolation = 3;
 /// For the tests of a loader: DQAPI_REFUSE_INIT=n makes the first n calls of `vexel_init` fail.
 bool initIsRefused() {
     static constinit std::atomic<long> calls = 0;
-    const char* setting = std::getenv("DQAPI_REFUSE_INIT");
+    const std::string setting = embedded::environmentValue("DQAPI_REFUSE_INIT");
     const long call = ++calls;
-    return setting != nullptr && call <= std::strtol(setting, nullptr, 10);
+    return call <= std::strtol(setting.c_str(), nullptr, 10);
 }
 
 /// The error state that a null connection stands for: why `vexel_make_connection` failed last.

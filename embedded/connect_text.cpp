@@ -1,7 +1,7 @@
 #include "embedded/connect_text.hpp"
 
-#include "embedded/ascii.hpp"
 #include "embedded/error.hpp"
+#include "embedded/sql/ascii.hpp"
 
 namespace embedded {
 namespace {

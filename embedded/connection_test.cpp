@@ -1,15 +1,21 @@
 // The library, its sessions and their error state, threads and the test aids.
 
-#include <dlfcn.h>
-
 #include <atomic>
 #include <future>
 #include <thread>
 
 #include "embedded/entry_names.hpp"
 #include "embedded/test_client.hpp"
+#include "testing/environment.hpp"
 #include "testing/process_end.hpp"
 #include "testing/temporary_directory.hpp"
+#include "testing/threads.hpp"
+
+#ifndef _WIN32
+#include <dlfcn.h>
+#else
+#include "zemt/impl/windows_api.h"
+#endif
 
 namespace embedded::test {
 namespace {
@@ -17,23 +23,31 @@ namespace {
 constexpr std::int32_t SqlError = -1;
 constexpr std::int32_t Busy = -5;
 
+void* exported(const char* name) {
+#ifdef _WIN32
+    return reinterpret_cast<void*>(GetProcAddress(GetModuleHandleA("dqapi.dll"), name));
+#else
+    return dlsym(RTLD_DEFAULT, name);
+#endif
+}
+
 TEST(Library, ExportsTheRequiredEntryPointsAndNoOptionalOne) {
     EXPECT_EQ(EntryCount, 57);
     for (const std::string_view name : EntryNames) {
-        EXPECT_NE(dlsym(RTLD_DEFAULT, name.data()), nullptr) << name;
+        EXPECT_NE(exported(name.data()), nullptr) << name;
     }
-    EXPECT_EQ(dlsym(RTLD_DEFAULT, "vexel_init_ex"), nullptr);
+    EXPECT_EQ(exported("vexel_init_ex"), nullptr);
 }
 
 TEST(Library, AcceptsTwoVersionsUnlessToldToRefuse) {
     std::uint32_t newest = 0;
-    ::setenv("DQAPI_REFUSE_INIT", "2", 1);
+    testing::setVariable("DQAPI_REFUSE_INIT", "2");
     EXPECT_FALSE(vexel_init("test", 7, &newest));
     EXPECT_FALSE(vexel_init("test", 6, &newest));
     for (const std::uint32_t version : {7, 6, 5, 8}) {
         EXPECT_EQ(vexel_init("test", version, &newest) != 0, version == 6 || version == 7) << version;
     }
-    ::unsetenv("DQAPI_REFUSE_INIT");
+    testing::setVariable("DQAPI_REFUSE_INIT", nullptr);
 }
 
 TEST(Library, EndsTheProcessForADeadHandle) {
@@ -246,13 +260,10 @@ template <class Call>
 auto startAndAwaitPrint(dqapi_connection* connection, Call call) {
     static std::atomic<bool> printed;
     printed = false;
-    const auto signal = [](dqapi_stmt*, const char*, std::int32_t, const char*, void*) {
-        printed = true;
-        printed.notify_one();
-    };
+    const auto signal = [](dqapi_stmt*, const char*, std::int32_t, const char*, void*) { printed = true; };
     vexel_register_message_callback(connection, signal, nullptr);
     auto result = std::async(std::launch::async, call);
-    printed.wait(false);
+    testing::yieldUntil([] { return printed.load(); });
     return result;
 }
 
@@ -307,6 +318,24 @@ TEST(Threads, ConcurrentCallsOnOneSessionTakeTurns) {
     EXPECT_EQ(client.run("SELECT sum(n) FROM t"), "20200");
 }
 
+TEST(Cancel, FailsNoWriteThatHasEnded) {
+    const Client client;
+    client.must("CREATE TABLE t (line VARCHAR)");
+    const auto cancel = [](dqapi_stmt*, const char*, std::int32_t, const char*, void* connection) {
+        vexel_cancel(static_cast<dqapi_connection*>(connection));
+    };
+    vexel_register_message_callback(client, cancel, static_cast<dqapi_connection*>(client));
+    const Prepared bystander(client, "VALUES (1), (2)");
+    ASSERT_TRUE(bystander.execute());
+    const Prepared insert(client, "INSERT INTO t VALUES (print_line(''))");
+    for (const int autocommit : {1, 0}) {
+        vexel_set_autocommit(client, autocommit);
+        for (int i = 0; i < 500; ++i) {  // SQLite looks whether it should stop after a number of steps, at any of them.
+            ASSERT_TRUE(insert.execute()) << i;
+        }
+    }
+}
+
 TEST(Timeout, EndsARunningCall) {
     const Client client;
     const Prepared stmt(client, EndlessQuery);
@@ -316,9 +345,9 @@ TEST(Timeout, EndsARunningCall) {
 }
 
 TEST(TestAids, ExistOnlyOnRequest) {
-    ::unsetenv("DQAPI_TEST_AIDS");
+    testing::setVariable("DQAPI_TEST_AIDS", nullptr);
     const Client plain("PWD=secret");
-    ::setenv("DQAPI_TEST_AIDS", "1", 1);
+    testing::setVariable("DQAPI_TEST_AIDS", "1");
     for (const char* sql :
          {"SELECT property_log()", "SELECT fail_next('vexel_commit', -1, '')", "CALL copy_text(?, ?)"}) {
         EXPECT_EQ(vexel_prepare(plain, sql), nullptr) << sql;

@@ -1,6 +1,9 @@
 #include "embedded/cursor.hpp"
 
 #include <algorithm>
+#include <set>
+
+#include "embedded/sql/sql_tokens.hpp"
 
 namespace embedded {
 namespace {
@@ -13,6 +16,25 @@ const char* textOrNull(const std::optional<std::string>& text) {
     return text ? text->c_str() : nullptr;
 }
 
+/// Whether this text, or a view that it names, makes one result of several queries. `seen` holds the views that were
+/// looked at.
+bool isCompound(Session& session, std::string_view sql, std::set<std::string>& seen) {
+    const auto viewIsCompound = [&](const std::string& view) {
+        const auto [text, isNew] = seen.insert(view);
+        return isNew && isCompound(session, *text, seen);
+    };
+    const Tokens tokens(sql);
+    return tokens.isCompound() || std::ranges::any_of(tokens, [&](const Token& token) {
+               return token.isName() && std::ranges::any_of(session.viewDefinitions(token.name()), viewIsCompound);
+           });
+}
+
+/// Whether a value of this type is delivered just as SQLite stores it.
+bool isDeliveredAsStored(const SqlType& type) {
+    return type.data == A_VAL64 || type.data == A_DOUBLE || type.data == A_BINARY ||
+           (type.data == A_STRING && type.native != NATIVE_DECIMAL);
+}
+
 }  // namespace
 
 void Cursor::describe(sqlite3_stmt* query) {
@@ -23,8 +45,10 @@ void Cursor::describe(sqlite3_stmt* query) {
     }
     std::vector<Column> columns;
     columns.reserve(sqlite3_column_count(query));
+    std::set<std::string> views;
+    const bool compound = query != nullptr && isCompound(session_, sqlite3_sql(query), views);
     for (int i = 0; i < sqlite3_column_count(query); ++i) {
-        columns.push_back(describeColumn(query, i));
+        columns.push_back(describeColumn(query, i, compound));
     }
     cells_.resize(std::max(cells_.size(), columns.size()));
     columns_ = std::move(columns);
@@ -32,7 +56,7 @@ void Cursor::describe(sqlite3_stmt* query) {
     compilation_ = compilation;
 }
 
-Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index) {
+Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index, bool compound) {
     const char* name = sqlite3_column_name(query, index);
     if (name == nullptr) {
         throw std::bad_alloc();
@@ -45,8 +69,10 @@ Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index) {
 
     const char* declaration = sqlite3_column_decltype(query, index);
     const auto declared = declaration != nullptr ? parseDeclaredType(declaration) : std::nullopt;
-    column.typeIsDeclared = declared.has_value();
-    column.type = declared.value_or(typeOfStorageClass(SQLITE_NULL));
+    // Of several queries SQLite tells only what one of them declares.
+    column.typeIsDeclared = declared && !(compound && isDeliveredAsStored(*declared));
+    column.type = column.typeIsDeclared ? *declared : typeOfAnyValue(SQLITE_NULL);
+    column.type.rounds = !compound;
 
     if (column.table) {
         int notNull = 0;
@@ -58,22 +84,44 @@ Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index) {
 }
 
 void Cursor::open(sqlite3_stmt* query) {
-    // A statement that writes must not run twice.
-    const std::int32_t rowCount = session_.countsRows() && sqlite3_stmt_readonly(query) != 0 ? countRows(query) : -1;
+    const bool writes = sqlite3_stmt_readonly(query) == 0;
+    const std::int32_t rowCount = session_.countsRows() && !writes ? countRows(query) : -1;
     const bool hasRow = session_.step(query);
     try {
         describe(query);
-    } catch (const std::bad_alloc&) {
+        for (int i = 0; i < columnCount(); ++i) {
+            if (!columns_[i].typeIsDeclared) {
+                columns_[i].type = typeOfAnyValue(hasRow ? sqlite3_column_type(query, i) : SQLITE_NULL);
+            }
+        }
+        if (writes && hasRow) {
+            keepRows();
+        }
+    } catch (...) {
         sqlite3_reset(query);
         throw;
     }
-    for (int i = 0; i < columnCount(); ++i) {
-        if (!columns_[i].typeIsDeclared) {
-            columns_[i].type = typeOfStorageClass(hasRow ? sqlite3_column_type(query, i) : SQLITE_NULL);
-        }
-    }
     rowCount_ = rowCount;
     position_ = hasRow ? Position::BeforeHeldRow : Position::AfterLastRow;
+}
+
+void Cursor::keepRows() {
+    KeptRows rows;
+    do {
+        for (std::size_t i = 0; i < columns_.size(); ++i) {
+            Value& value = rows.values.emplace_back(read(i));
+            if (value.hasBytes()) {
+                value.bytes = rows.bytes.emplace_back(value.bytes);
+            }
+            try {
+                loadCell(i, value);
+            } catch (Error& error) {
+                nameColumn(error, i);
+                throw;
+            }
+        }
+    } while (session_.step(query_));
+    kept_ = std::move(rows);
 }
 
 std::int32_t Cursor::countRows(sqlite3_stmt* query) {
@@ -94,7 +142,8 @@ void Cursor::close() {
     failure_.reset();
     rowCount_ = -1;
     fetchedRows_ = 0;
-    session_.check(sqlite3_reset(query_));
+    kept_.reset();
+    sqlite3_reset(query_);
 }
 
 void Cursor::checkIndex(std::int32_t index) const {
@@ -139,8 +188,9 @@ bool Cursor::fetch() {
         throw Error{BadCursorState, "The statement has not been executed"};
     }
     fetchedRows_ = 0;
+    rowWasCut_ = false;
     try {
-        for (; fetchedRows_ < rowsetSize_ && advance(); ++fetchedRows_) {
+        for (; fetchedRows_ < rowsetSize_ && !rowWasCut_ && advance(); ++fetchedRows_) {
             deliverRow(fetchedRows_);
         }
     } catch (Error& error) {
@@ -160,8 +210,16 @@ void Cursor::giveUp(Error failure) {
     sqlite3_reset(query_);  // Else its lock on the file would stop all writers until the statement is used again.
 }
 
+bool Cursor::step() {
+    if (!kept_) {
+        return session_.step(query_);
+    }
+    kept_->current += columns_.size();
+    return kept_->current < kept_->values.size();
+}
+
 bool Cursor::advance() {
-    const bool hasRow = position_ == Position::BeforeHeldRow || (position_ == Position::OnRow && session_.step(query_));
+    const bool hasRow = position_ == Position::BeforeHeldRow || (position_ == Position::OnRow && step());
     position_ = hasRow ? Position::OnRow : Position::AfterLastRow;
     ++rowSerial_;
     return hasRow;
@@ -175,38 +233,44 @@ void Cursor::deliverRow(std::size_t row) {
     try {
         for (; i < count; ++i) {
             if (i < bound && bindings_[i].type != A_INVALID_TYPE) {
-                writeRecord(readColumn(query_, static_cast<int>(i)), columns_[i].type, bindings_[i], row, scratch_);
+                const dqapi_data_value& record = bindings_[i];
+                writeRecord(read(i), columns_[i].type, record, row, scratch_);
+                rowWasCut_ |= record.length[row] > record.buffer_size;
             } else {
-                loadCell(i);
+                loadCell(i, read(i));
             }
         }
     } catch (Error& error) {
-        error.text += " (column " + columns_[i].name + ")";
+        nameColumn(error, i);
         throw;
     }
 }
 
-void Cursor::loadCell(std::size_t index) {
-    const SqlType& type = columns_[index].type;
+void Cursor::nameColumn(Error& error, std::size_t index) const {
+    error.text += " (column " + columns_[index].name + ")";
+}
+
+void Cursor::loadCell(std::size_t index, const Value& value) {
+    const Column& column = columns_[index];
     Cell& cell = cells_[index];
-    const Value value = readColumn(query_, static_cast<int>(index));
+    cell.type = column.typeIsDeclared ? column.type.data : value.ownType();
     cell.isNull = value.isNull();
     cell.data = cell.number.data();
     if (value.isNull()) {
         cell.length = 0;
-    } else if (type.data == A_STRING || type.data == A_BINARY) {
-        const std::string_view bytes = toBytes(value, type, cell.text);
+    } else if (cell.type == A_STRING || cell.type == A_BINARY) {
+        const std::string_view bytes = toBytes(value, column.type, cell.text);
         cell.data = bytes.data();
         cell.length = bytes.size();
     } else {
-        cell.length = writeNumber(value, type.data, cell.number.data());
+        cell.length = writeNumber(value, cell.type, cell.number.data());
     }
     cell.row = rowSerial_;
 }
 
 dqapi_data_value Cursor::value(std::int32_t index) {
     checkIndex(index);
-    if (rowsetSize_ > 1) {
+    if (rowsetSize_ > 1 && !rowWasCut_) {
         throw Error{BadCursorState, "Single values cannot be read while the row-set size is above 1"};
     }
     if (position_ != Position::OnRow) {
@@ -214,9 +278,9 @@ dqapi_data_value Cursor::value(std::int32_t index) {
     }
     Cell& cell = cells_[index];
     if (cell.row != rowSerial_) {
-        loadCell(index);
+        loadCell(index, read(index));
     }
-    return {const_cast<char*>(cell.data), cell.length, &cell.length, columns_[index].type.data, &cell.isNull, 0};
+    return {const_cast<char*>(cell.data), cell.length, &cell.length, cell.type, &cell.isNull, 0};
 }
 
 }  // namespace embedded

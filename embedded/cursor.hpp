@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,11 +18,12 @@ public:
 
     /// Describes the columns of `query` without running it. Null stands for a result without columns.
     void describe(sqlite3_stmt* query);
-    /// Runs `query` up to its first row, which is held for the first fetch and fixes the types of expressions.
+    /// Runs `query` up to its first row, which is held for the first fetch. One that writes runs to its end, since only
+    /// that ends its work: its rows are kept, and it throws unless all of them can be delivered.
     void open(sqlite3_stmt* query);
     /// Stands for the result of a statement that has none: no columns, no rows.
     void openEmpty();
-    /// Bindings and row-set size stay. Throws when a writing statement with a result fails to commit now.
+    /// Bindings and row-set size stay.
     void close();
     bool isOpen() const { return position_ != Position::Closed; }
 
@@ -35,7 +37,7 @@ public:
     void clearBindings() { bindings_.clear(); }
 
     /// Fetches one row set; false at the end. The rows before a failure are delivered first; then every fetch throws
-    /// it.
+    /// it. A row with a value that is longer than its buffer ends its row set, so that `value` can give the whole.
     bool fetch();
     std::int32_t fetchedRows() const { return fetchedRows_; }
 
@@ -59,25 +61,40 @@ private:
     struct Cell {
         const char* data = nullptr;
         std::size_t length = 0;
+        dqapi_data_type type = A_STRING;
         dqapi_bool isNull = 1;
         alignas(8) std::array<char, 8> number{};
         std::string text;
         std::uint64_t row = 0;  ///< The `rowSerial_` that it was loaded for.
     };
 
-    static Column describeColumn(sqlite3_stmt* query, int index);
+    /// The rows of a statement that has ended.
+    struct KeptRows {
+        std::vector<Value> values;  ///< Row after row.
+        std::deque<std::string> bytes;
+        std::size_t current = 0;  ///< The first value of the cursor's row.
+    };
+
+    static Column describeColumn(sqlite3_stmt* query, int index, bool compound);
+    void keepRows();
+    Value read(std::size_t index) const {
+        return kept_ ? kept_->values[kept_->current + index] : readColumn(query_, static_cast<int>(index));
+    }
+    bool step();
     void checkIndex(std::int32_t index) const;
     std::int32_t countRows(sqlite3_stmt* query);
     void giveUp(Error failure);
     bool advance();
     void deliverRow(std::size_t row);
-    void loadCell(std::size_t index);
+    void loadCell(std::size_t index, const Value& value);
+    void nameColumn(Error& error, std::size_t index) const;
 
     Session& session_;
     sqlite3_stmt* query_ = nullptr;
     int compilation_ = 0;  ///< How often SQLite had compiled `query_` anew when the columns were described.
     std::vector<Column> columns_;
     std::vector<Cell> cells_;
+    std::optional<KeptRows> kept_;
 
     std::vector<dqapi_data_value> bindings_;  ///< By column; without a type, or missing at the end, when not bound.
     std::string scratch_;
@@ -88,6 +105,7 @@ private:
     std::uint64_t rowSerial_ = 0;  ///< Counts all rows that the cursor ever stood on.
     std::int32_t rowCount_ = -1;
     std::int32_t fetchedRows_ = 0;
+    bool rowWasCut_ = false;
 };
 
 }  // namespace embedded

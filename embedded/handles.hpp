@@ -1,6 +1,5 @@
-#pragma once
-
 // What stands behind the two opaque handles of the C API.
+#pragma once
 
 #include <cstdint>
 #include <list>

@@ -1,7 +1,6 @@
-#pragma once
-
 // A large value lives in fresh memory, and taking its pages from the system one by one costs several times as much as
 // filling them.
+#pragma once
 
 #include <cstddef>
 

@@ -81,7 +81,7 @@ dqapi_bind_data Parameters::describe(std::int32_t index) const {
     const ParameterDescription& parameter = at(index);
     dqapi_bind_data description{};
     description.direction = parameter.direction;
-    description.value.type = parameter.type.data;
+    description.value.type = parameter.hasType ? parameter.type.data : A_INVALID_TYPE;
     description.name = nameOrNull(parameter);
     return description;
 }
@@ -107,7 +107,9 @@ void Parameters::bind(std::int32_t index, const dqapi_data_value& record) {
         checkOutputRecord(output);
         states_[index].record = output;
     } else {
-        checkRecord(record);
+        if (!announcesPieces(record)) {  // Pieces have no type.
+            checkRecord(record);
+        }
         states_[index].record = record;
     }
 }

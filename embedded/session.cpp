@@ -1,10 +1,12 @@
 #include "embedded/session.hpp"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
-#include "embedded/ascii.hpp"
 #include "embedded/huge_pages.hpp"
+#include "embedded/sql/ascii.hpp"
+#include "embedded/value.hpp"
 
 namespace embedded {
 namespace {
@@ -116,6 +118,7 @@ void Session::close() {
     }
     testAids_.uninstall();
     database_.reset();
+    readThrough_.clear();
     number_ = 0;
 }
 
@@ -175,6 +178,31 @@ void Session::run(const char* sql) {
     step(compile(sql).get());
 }
 
+std::vector<std::string> Session::readTexts(const std::string& query, int column) {
+    const char* sql = query.c_str();
+    const Compiled compiled = compile(sql);
+    std::vector<std::string> texts;
+    while (step(compiled.get())) {
+        texts.emplace_back(readColumn(compiled.get(), column).bytes);
+    }
+    return texts;
+}
+
+std::vector<std::string> Session::viewDefinitions(const std::string& name) {
+    std::vector<std::string> definitions;
+    if (!readThrough_.contains(name)) {
+        return definitions;
+    }
+    constexpr int NameColumn = 1;
+    for (const std::string& schema : readTexts("PRAGMA database_list", NameColumn)) {
+        const std::string query =
+            "SELECT sql FROM " + inQuotes(schema) +
+            ".sqlite_schema WHERE type = 'view' AND name COLLATE NOCASE = " + inQuotes(name, '\'');
+        std::ranges::move(readTexts(query, 0), std::back_inserter(definitions));
+    }
+    return definitions;
+}
+
 void Session::finishStepping(sqlite3_stmt* statement, int result, bool wasInTransaction) {
     sqlite3_reset(statement);  // Repeats the failure, and keeps its text.
     if (result == SQLITE_DONE) {
@@ -213,8 +241,10 @@ bool Session::pause(std::chrono::milliseconds duration) {
     return !interrupted();
 }
 
+// SQLite asks once more when a statement has ended. What it has written stays, so it must not fail then.
 int Session::onProgress(void* self) {
-    return static_cast<Session*>(self)->interrupted();
+    const auto& session = *static_cast<Session*>(self);
+    return session.interrupted() && sqlite3_stmt_busy(session.running_) != 0;
 }
 
 int Session::onBusy(void* self, int attempts) {
@@ -226,16 +256,19 @@ int Session::onBusy(void* self, int attempts) {
            session.pause(std::chrono::milliseconds(std::min(attempts + 1, LongestBusyPauseMs)));
 }
 
-// SQLite's authorizer, used only to learn which tables the names in a statement belong to.
+// SQLite's authorizer, used only to learn which tables and views the names in a statement belong to.
 int Session::onAccess(void* self, int action, const char* table, const char* column, const char* schema,
-                      const char* /*trigger*/) {
-    std::vector<ColumnUse>* uses = static_cast<Session*>(self)->uses_;
-    if (uses != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
-        try {
-            uses->push_back({schema, table, column, action == SQLITE_UPDATE});
-        } catch (const std::bad_alloc&) {
-            return SQLITE_DENY;
+                      const char* through) {
+    auto& session = *static_cast<Session*>(self);
+    try {
+        if (session.uses_ != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
+            session.uses_->push_back({schema, table, column, action == SQLITE_UPDATE});
         }
+        if (action == SQLITE_READ && through != nullptr && !session.readThrough_.contains(through)) {
+            session.readThrough_.emplace(through);
+        }
+    } catch (const std::bad_alloc&) {
+        return SQLITE_DENY;
     }
     return SQLITE_OK;
 }

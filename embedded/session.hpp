@@ -8,12 +8,15 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Interfaces/node/dqapi/dqapi.h"
 #include "embedded/connect_text.hpp"
 #include "embedded/error.hpp"
+#include "embedded/sql/parameter_columns.hpp"
 #include "embedded/test_aids.hpp"
 
 namespace embedded {
@@ -24,14 +27,6 @@ struct Finalize {
 
 /// One statement as SQLite has compiled it.
 using Compiled = std::unique_ptr<sqlite3_stmt, Finalize>;
-
-/// A column that a statement reads or updates.
-struct ColumnUse {
-    std::string schema;
-    std::string table;
-    std::string column;
-    bool updated;
-};
 
 /// Whom the running call works for.
 struct Caller {
@@ -100,10 +95,17 @@ public:
     Compiled compile(const char*& sql, std::vector<ColumnUse>* uses = nullptr);
     /// Runs one of the library's own statements.
     void run(const char* sql);
+    /// Runs one of the library's own queries, and returns the texts in the column with this index.
+    std::vector<std::string> readTexts(const std::string& query, int column);
+    /// The SQL of the views of this name, in all schemas. It costs nothing for a name that no compiled statement has
+    /// read through.
+    std::vector<std::string> viewDefinitions(const std::string& name);
     /// Whether there is another row. After the last row or a failure the statement is reset.
     bool step(sqlite3_stmt* statement) {
         const bool wasInTransaction = sqlite3_get_autocommit(database_.get()) == 0;
+        sqlite3_stmt* const outer = std::exchange(running_, statement);
         const int result = sqlite3_step(statement);
+        running_ = outer;
         if (result != SQLITE_ROW) {
             finishStepping(statement, result, wasInTransaction);
         }
@@ -145,7 +147,7 @@ private:
     static int onProgress(void* self);
     static int onBusy(void* self, int attempts);
     static int onAccess(void* self, int action, const char* table, const char* column, const char* schema,
-                        const char* trigger);
+                        const char* through);
 
     std::recursive_mutex mutex_;
     std::unique_ptr<sqlite3, Close> database_;
@@ -158,7 +160,10 @@ private:
     const Caller* caller_ = nullptr;
     Clock::time_point deadline_ = NoDeadline;
     Clock::time_point busySince_;
+    sqlite3_stmt* running_ = nullptr;         ///< Set during `step`, which a callback may call again.
     std::vector<ColumnUse>* uses_ = nullptr;  ///< Set during `compile`.
+    /// The views, triggers and WITH tables through which statements have read a column, spelled as they were there.
+    std::set<std::string, std::less<>> readThrough_;
 
     /// A flag of our own, because `sqlite3_interrupt` would also end the next call while any cursor is open.
     std::atomic<bool> cancelled_ = false;

@@ -6,7 +6,7 @@
 #include <charconv>
 #include <limits>
 
-#include "embedded/ascii.hpp"
+#include "embedded/sql/ascii.hpp"
 
 namespace embedded {
 namespace {
@@ -24,7 +24,6 @@ struct NamedType {
     Arguments arguments = Arguments::Ignored;
 };
 
-constexpr SqlType Integer{NATIVE_INT, A_VAL32, 4, 10};
 constexpr SqlType BigInt{NATIVE_BIGINT, A_VAL64, 8, 19};
 constexpr SqlType Double{NATIVE_DOUBLE, A_DOUBLE, 8, 15};
 constexpr SqlType Decimal{NATIVE_DECIMAL, A_STRING, LongestDecimalText};
@@ -35,12 +34,12 @@ constexpr SqlType Blob{NATIVE_LONG_BINARY, A_BINARY, LongestBinary};
 
 // clang-format off
 constexpr NamedType Types[] = {
-    {"INTEGER",   Integer},
+    {"INT4",      {NATIVE_INT, A_VAL32, 4, 10}},
     {"SMALLINT",  {NATIVE_SMALLINT, A_VAL16, 2, 5}},
     {"TINYINT",   {NATIVE_TINYINT, A_UVAL8, 1, 3}},
     {"BIGINT",    BigInt},
     {"DOUBLE",    Double},
-    {"REAL",      {NATIVE_FLOAT, A_FLOAT, 4, 7}},
+    {"FLOAT4",    {NATIVE_FLOAT, A_FLOAT, 4, 7}},
     {"DECIMAL",   Decimal,                      Arguments::PrecisionAndScale},
     {"BOOLEAN",   {NATIVE_BOOLEAN, A_VAL8, 1, 1}},
     {"VARCHAR",   {NATIVE_VARCHAR, A_STRING},   Arguments::Length},
@@ -54,8 +53,11 @@ constexpr NamedType Types[] = {
     {"CLOB",      {NATIVE_LONG_VARCHAR, A_STRING}},
     {"NCLOB",     NClob},
     {"BLOB",      Blob},
-    // Other spellings that are common in SQLite files.
-    {"INT",       Integer},
+    // As they are meant in SQLite files.
+    {"INTEGER",   BigInt},
+    {"INT",       BigInt},
+    {"REAL",      Double},
+    {"NUMERIC",   Decimal,                      Arguments::PrecisionAndScale},
     {"FLOAT",     Double},
     {"CHAR",      {NATIVE_CHAR, A_STRING},      Arguments::Length},
     {"TEXT",      NClob},
@@ -85,6 +87,12 @@ std::optional<SqlType> parseDeclaredType(std::string_view declaration) {
 
     SqlType type = known->type;
     const std::size_t size = numberAfter('(', declaration);
+    if (size == 0 && known->name == "NUMERIC") {
+        return std::nullopt;  // SQLite's word for any kind of number
+    }
+    if (size == 0 && known->arguments == Arguments::Length && type.data == A_STRING) {
+        return NClob;
+    }
     if (size > 0 && known->arguments == Arguments::Length) {
         type.maxSize = std::min(size, LongestBinary);
         type.precision = static_cast<std::uint16_t>(std::min<std::size_t>(size, UINT16_MAX));
@@ -97,12 +105,12 @@ std::optional<SqlType> parseDeclaredType(std::string_view declaration) {
     return type;
 }
 
-SqlType typeOfStorageClass(int storageClass) {
-    switch (storageClass) {
-    case SQLITE_INTEGER: return BigInt;
-    case SQLITE_FLOAT: return Double;
+SqlType typeOfAnyValue(int firstStorageClass) {
+    switch (firstStorageClass) {
+    case SQLITE_INTEGER: return {NClob.native, A_VAL64};
+    case SQLITE_FLOAT: return {NClob.native, A_DOUBLE};
     case SQLITE_BLOB: return Blob;
-    default: return NClob;  // Has no maximum size, so that no text is cut.
+    default: return NClob;
     }
 }
 

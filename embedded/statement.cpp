@@ -18,7 +18,7 @@ private:
     Action action_;
 };
 
-/// The statements that make a batch all or nothing.
+/// The statements that make some work all or nothing.
 struct Bracket {
     const char* begin;
     const char* keep;
@@ -27,6 +27,30 @@ struct Bracket {
 
 constexpr Bracket OwnTransaction{"BEGIN", "COMMIT", "ROLLBACK"};
 constexpr Bracket Savepoint{"SAVEPOINT dqapi_batch", "RELEASE dqapi_batch", "ROLLBACK TO dqapi_batch"};
+
+/// Undoes all that `work` has written when it throws, or when that can't be committed.
+template <class Work>
+void allOrNothing(Session& session, Work work) {
+    const bool nested = session.inTransaction();
+    const Bracket& bracket = nested ? Savepoint : OwnTransaction;
+    session.run(bracket.begin);
+    try {
+        work();
+        session.run(bracket.keep);
+    } catch (...) {
+        if (session.inTransaction()) {  // Else SQLite has rolled back everything itself.
+            session.run(bracket.undo);
+            if (nested) {
+                session.run(bracket.keep);  // Only removes the savepoint now.
+            }
+        }
+        throw;
+    }
+}
+
+bool changesRows(FunctionCode code) {
+    return code == FunctionCode::Insert || code == FunctionCode::Update || code == FunctionCode::Delete;
+}
 
 }  // namespace
 
@@ -95,8 +119,7 @@ void Statement::run() {
     }
     begin();
     if (returnsRows()) {
-        parameters_.pass(session_, firstStep(), 0, /*copy=*/true);
-        cursor_.open(firstStep());
+        query();
         return;
     }
     if (functionCode_ == FunctionCode::Call) {
@@ -107,6 +130,20 @@ void Statement::run() {
             static_cast<std::int32_t>(std::min<std::int64_t>(rows, std::numeric_limits<std::int32_t>::max()));
     }
     cursor_.openEmpty();
+}
+
+void Statement::query() {
+    parameters_.pass(session_, firstStep(), 0, /*copy=*/true);
+    if (!changesRows(functionCode_)) {
+        cursor_.open(firstStep());
+        return;
+    }
+    try {
+        allOrNothing(session_, [this] { cursor_.open(firstStep()); });
+    } catch (...) {
+        cursor_.close();
+        throw;
+    }
 }
 
 void Statement::call() {
@@ -122,41 +159,22 @@ std::int64_t Statement::writeRow(std::size_t row) {
         // Some pragmas do their work in several steps although they have no columns.
     }
     // After any other statement SQLite still reports the count of the last of these.
-    const bool changesRows = functionCode_ == FunctionCode::Insert || functionCode_ == FunctionCode::Update ||
-                             functionCode_ == FunctionCode::Delete;
-    return changesRows ? sqlite3_changes64(sqlite3_db_handle(firstStep())) : 0;
+    return changesRows(functionCode_) ? sqlite3_changes64(sqlite3_db_handle(firstStep())) : 0;
 }
 
 std::int64_t Statement::writeBatch() {
-    const bool nested = session_.inTransaction();
-    const Bracket& bracket = nested ? Savepoint : OwnTransaction;
-    session_.run(bracket.begin);
-    std::size_t row = 0;
-    const auto undo = [&] {
-        if (session_.inTransaction()) {  // Else SQLite has rolled back everything itself.
-            session_.run(bracket.undo);
-            if (nested) {
-                session_.run(bracket.keep);  // Only removes the savepoint now.
+    std::int64_t affected = 0;
+    allOrNothing(session_, [&] {
+        for (std::size_t row = 0; row < batchSize_; ++row) {
+            try {
+                affected += writeRow(row);
+            } catch (Error& error) {
+                error.text += " (row " + std::to_string(row + 1) + " of the batch)";
+                throw;
             }
         }
-    };
-    try {
-        std::int64_t affected = 0;
-        for (; row < batchSize_; ++row) {
-            affected += writeRow(row);
-        }
-        session_.run(bracket.keep);
-        return affected;
-    } catch (Error& error) {
-        undo();
-        if (row < batchSize_) {
-            error.text += " (row " + std::to_string(row + 1) + " of the batch)";
-        }
-        throw;
-    } catch (...) {
-        undo();
-        throw;
-    }
+    });
+    return affected;
 }
 
 bool Statement::fetch() {

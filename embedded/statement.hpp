@@ -41,6 +41,7 @@ private:
     void rewind();
     void begin();
     void run();
+    void query();
     void call();
     std::int64_t writeRow(std::size_t row);
     std::int64_t writeBatch();

@@ -13,7 +13,7 @@ constexpr std::int32_t UniqueViolation = -2067;
 
 class Statements : public ::testing::Test {
 protected:
-    Statements() { client.must("CREATE TABLE t (id INTEGER NOT NULL UNIQUE, name VARCHAR(5), data BLOB)"); }
+    Statements() { client.must("CREATE TABLE t (id INT4 NOT NULL UNIQUE, name VARCHAR(5), data BLOB)"); }
 
     dqapi_column_info columnInfo(dqapi_stmt* stmt, std::int32_t index) const {
         dqapi_column_info info{};
@@ -77,7 +77,7 @@ TEST_F(Statements, GivesParametersTheTypesOfTheirColumns) {
         {"REPLACE INTO main.\"u\"\"\" VALUES (coalesce(1, 2), ?)", {480}},
         {"UPDATE t SET data = ?, name = upper(?) WHERE ID >= ?", {528, 448, 496}},
         {"SELECT ?, '?' FROM t, \"u\"\"\" WHERE t.id = ?3 AND \"u\"\"\".id <> ?2 AND [a b] < ?", {448, 608, 496, 480}},
-        {"SELECT #x FROM t WHERE data = ? AND id IN (:a, :a)", {448, 528, 448}},
+        {"SELECT #x FROM t WHERE data = ? AND id IN (:a, :a)", {448, 528, 496}},
     };
     for (const auto& [sql, expected] : cases) {
         const Prepared stmt(client, sql);
@@ -111,13 +111,14 @@ TEST_F(Statements, DescribesDeclaredTypes) {
         dqapi_data_type type;
         std::size_t maxSize;
     } cases[] = {
-        {"INTEGER", 496, A_VAL32, 4},        {"SMALLINT", 500, A_VAL16, 2},    {"TINYINT", 604, A_UVAL8, 1},
-        {"BIGINT", 608, A_VAL64, 8},         {"DOUBLE", 480, A_DOUBLE, 8},     {"real", 482, A_FLOAT, 4},
+        {"INT4", 496, A_VAL32, 4},           {"SMALLINT", 500, A_VAL16, 2},    {"TINYINT", 604, A_UVAL8, 1},
+        {"BIGINT", 608, A_VAL64, 8},         {"DOUBLE", 480, A_DOUBLE, 8},     {"float4", 482, A_FLOAT, 4},
         {"DECIMAL(5, 2)", 484, A_STRING, 7}, {"BOOLEAN", 1022, A_VAL8, 1},     {"VARCHAR (9)", 448, A_STRING, 9},
-        {"NVARCHAR", 636, A_STRING, 0},      {"NCHAR(3)", 628, A_STRING, 3},   {"DATE", 384, A_STRING, 10},
+        {"NVARCHAR", 640, A_STRING, 0},      {"NCHAR(3)", 628, A_STRING, 3},   {"DATE", 384, A_STRING, 10},
         {"TIME", 388, A_STRING, 8},          {"TIMESTAMP", 392, A_STRING, 27}, {"BINARY(4)", 524, A_BINARY, 4},
         {"VARBINARY(6)", 524, A_BINARY, 6},  {"CLOB", 456, A_STRING, 0},       {"NCLOB", 640, A_STRING, 0},
-        {"BLOB", 528, A_BINARY, 2147483647},
+        {"BLOB", 528, A_BINARY, 2147483647}, {"INTEGER", 608, A_VAL64, 8},     {"REAL", 480, A_DOUBLE, 8},
+        {"NUMERIC(5,2)", 484, A_STRING, 7},
     };
     for (const auto& [declaration, native, type, maxSize] : cases) {
         const Client own;
@@ -134,11 +135,11 @@ TEST_F(Statements, StoresAValueOnlyIfItsColumnCanDeliverIt) {
         Argument value;
         std::string outcome;
     } cases[] = {
-        {"INTEGER", -2147483648.0, "-2147483648"},
-        {"INTEGER", 2147483648.0, failure(OutOfRange)},
-        {"INTEGER", 1.5, failure(NotConvertible)},
-        {"INTEGER", "12x", failure(NotConvertible)},
-        {"INTEGER", Null{}, "NULL"},
+        {"INT4", -2147483648.0, "-2147483648"},
+        {"INT4", 2147483648.0, failure(OutOfRange)},
+        {"INT4", 1.5, failure(NotConvertible)},
+        {"INT4", "12x", failure(NotConvertible)},
+        {"INT4", Null{}, "NULL"},
         {"SMALLINT", 32768.0, failure(OutOfRange)},
         {"TINYINT", 255.0, "255"},
         {"TINYINT", -1.0, failure(OutOfRange)},
@@ -146,11 +147,14 @@ TEST_F(Statements, StoresAValueOnlyIfItsColumnCanDeliverIt) {
         {"BIGINT", "9223372036854775808", failure(OutOfRange)},
         {"BIGINT", 0x1p63, failure(OutOfRange)},
         {"DOUBLE", std::nan(""), failure(NotConvertible)},
-        {"REAL", 0.25, "0.25"},
-        {"REAL", 1e39, failure(OutOfRange)},
+        {"FLOAT4", 0.25, "0.25"},
+        {"FLOAT4", 1e39, failure(OutOfRange)},
         {"DECIMAL(5,2)", "-310.5", "-310.50"},
         {"DECIMAL(5,2)", 7.0, "7.00"},
         {"DECIMAL(5,2)", -0.001, "0.00"},
+        {"DECIMAL(5,2)", "1.005", "1.01"},
+        {"DECIMAL(5,2)", -9.995, "-10.00"},
+        {"DECIMAL(5)", 2.5, "3"},
         {"DECIMAL(5,2)", 999.999, failure(OutOfRange)},
         {"DECIMAL(30,2)", "12345678901234567.89", failure(OutOfRange)},
         {"BOOLEAN", "TRUE", "1"},
@@ -293,23 +297,22 @@ TEST_F(Statements, FollowsAChangeOfTheSchema) {
     EXPECT_EQ(query.run(), "1,NULL,NULL,5");
 }
 
-TEST_F(Statements, TypesAnExpressionByItsFirstValue) {
+TEST_F(Statements, DescribesAnExpressionAsALargeObjectWithTheTypeOfItsFirstValue) {
     const Prepared query(client, "VALUES (?), (?)");
     const struct {
         std::vector<Argument> values;
         int native;
+        dqapi_data_type type;
         std::string rows;
     } cases[] = {
-        {{1.0, "2"}, 608, "1;2"},
-        {{1.0, "x"}, 608, "1;" + failure(NotConvertible)},
-        {{1.0, 2.5}, 608, "1;" + failure(NotConvertible)},
-        {{0.5, 2.0}, 480, "0.5;2"},
-        {{Null{}, 2.5}, 640, "NULL;2.5"},
-        {{Bytes{"a"}, "b"}, 528, "a;b"},
+        {{1.0, "x"}, 640, A_VAL64, "1;x"},
+        {{0.5, 2.0}, 640, A_DOUBLE, "0.5;2"},
+        {{Null{}, 2.5}, 640, A_STRING, "NULL;2.5"},
+        {{Bytes{"a"}, "b"}, 528, A_BINARY, "a;b"},
     };
-    for (const auto& [values, native, rows] : cases) {
+    for (const auto& [values, native, type, rows] : cases) {
         ASSERT_TRUE(query.execute(values));
-        EXPECT_EQ(columnInfo(query, 0).native_type, native) << rows;
+        EXPECT_EQ(std::pair(int{columnInfo(query, 0).native_type}, columnInfo(query, 0).type), std::pair(native, type));
         EXPECT_EQ(query.rows(), rows);
     }
 }
@@ -376,7 +379,7 @@ TEST_F(Statements, KeepsAllValuesOfARowValidTogether) {
     client.must("UPDATE u SET c = 'ghijkl'");
 
     EXPECT_EQ(show(values[0]) + show(values[1]) + show(values[2]) + show(values[3]), "1.52.0abcdefNULL");
-    EXPECT_EQ(values[3].type, A_VAL32);
+    EXPECT_EQ(values[3].type, A_VAL64);
 }
 
 TEST_F(Statements, MovesThroughTheQueriesOfOneText) {

@@ -1,9 +1,9 @@
 #include "embedded/test_aids.hpp"
 
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 
+#include "embedded/environment.hpp"
 #include "embedded/handles.hpp"
 #include "embedded/heap_usage.hpp"
 
@@ -161,8 +161,7 @@ private:
 };
 
 bool TestAids::requested() {
-    const char* setting = std::getenv("DQAPI_TEST_AIDS");
-    return setting != nullptr && std::string_view(setting) == "1";
+    return environmentValue("DQAPI_TEST_AIDS") == "1";
 }
 
 void TestAids::startCountingIfRequested() {
@@ -217,7 +216,7 @@ std::optional<Program> TestAids::compileCall(const Tokens& tokens) const {
     Program program;
     program.functionCode = FunctionCode::Call;
     program.steps.push_back(session_->compile(body));
-    program.parameters = {{nameOf(input), DIRECTION_INPUT, type}, {nameOf(output), DIRECTION_OUTPUT, type}};
+    program.parameters = {{nameOf(input), DIRECTION_INPUT, type, true}, {nameOf(output), DIRECTION_OUTPUT, type, true}};
     return program;
 }
 

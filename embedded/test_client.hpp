@@ -1,10 +1,8 @@
-#pragma once
-
 // For the tests: the C API with scopes and standard types, and nothing of the library's inside but its error codes.
+#pragma once
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <optional>
@@ -15,10 +13,11 @@
 
 #include "Interfaces/node/dqapi/dqapi.h"
 #include "embedded/error.hpp"
+#include "testing/environment.hpp"
 
 namespace embedded::test {
 
-inline const int aidsAreOn = ::setenv("DQAPI_TEST_AIDS", "1", 1);
+inline const bool aidsAreOn = (::testing::setVariable("DQAPI_TEST_AIDS", "1"), true);
 
 /// A query that runs until it is stopped, after it has printed a line.
 inline constexpr const char* EndlessQuery =

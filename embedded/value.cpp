@@ -6,8 +6,8 @@
 #include <cmath>
 #include <limits>
 
-#include "embedded/ascii.hpp"
 #include "embedded/error.hpp"
+#include "embedded/sql/ascii.hpp"
 
 namespace embedded {
 namespace {
@@ -89,11 +89,31 @@ Value toNumber(const Value& value) {
 
 template <class... Format>
 void assignChars(std::string& text, Format... numberAndFormat) {
-    std::array<char, 512> buffer;  // The longest is a double without exponent: 309 digits and a scale of 125.
+    std::array<char, 512> buffer;  // The longest is a tiny double without exponent, of some 340 places.
     text.assign(buffer.data(), std::to_chars(buffer.data(), buffer.data() + buffer.size(), numberAndFormat...).ptr);
 }
 
-/// With exactly the declared scale, if there is one.
+/// Cuts the places beyond `scale` off a number whose point is at `point`. It rounds the decimal digits, half away from
+/// zero: `std::to_chars` would judge the binary fraction, by which 1.005 lies below the half.
+void roundPlaces(std::string& text, std::size_t point, std::size_t scale) {
+    bool carries = text[point + 1 + scale] >= '5';
+    text.resize(scale > 0 ? point + 1 + scale : point);
+    std::size_t position = text.size();
+    for (; carries && position > 0 && text[position - 1] != '-'; --position) {
+        if (char& digit = text[position - 1]; digit != '.') {
+            carries = digit == '9';
+            digit = carries ? '0' : static_cast<char>(digit + 1);
+        }
+    }
+    if (carries) {
+        text.insert(position, 1, '1');
+    }
+    if (text.starts_with('-') && text.find_first_not_of("-0.") == std::string::npos) {
+        text.erase(0, 1);
+    }
+}
+
+/// With the declared scale, if there is one.
 void formatDecimal(const Value& number, const SqlType& type, std::string& text) {
     if (number.kind == Kind::Integer) {
         assignChars(text, number.integer);
@@ -108,8 +128,8 @@ void formatDecimal(const Value& number, const SqlType& type, std::string& text) 
     // The shortest form is padded rather than printed with more digits, which would show the binary fraction's noise.
     const std::size_t point = text.find('.');
     const std::size_t decimals = point == std::string::npos ? 0 : text.size() - point - 1;
-    if (decimals > type.scale) {
-        assignChars(text, number.real, std::chars_format::fixed, int{type.scale});
+    if (decimals > type.scale && type.rounds) {
+        roundPlaces(text, point, type.scale);
     } else if (decimals < type.scale) {
         text.append(decimals == 0 ? "." : "").append(type.scale - decimals, '0');
     }

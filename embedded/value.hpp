@@ -1,8 +1,7 @@
-#pragma once
-
 // One value on its way between SQLite and the caller's memory. What doesn't fit its type throws; only fractions are
 // rounded, to a decimal's scale or a float's precision. The common cases are inline, since they run once for every
 // value of a result or a batch.
+#pragma once
 
 #include <sqlite3.h>
 
@@ -32,6 +31,12 @@ struct Value {
 
     bool isNull() const { return kind == Kind::Null; }
     bool hasBytes() const { return kind == Kind::Text || kind == Kind::Blob; }
+
+    /// The form that holds it unchanged.
+    dqapi_data_type ownType() const {
+        constexpr dqapi_data_type ByKind[] = {A_STRING, A_VAL64, A_DOUBLE, A_STRING, A_BINARY};
+        return ByKind[static_cast<int>(kind)];
+    }
 };
 
 /// The bytes of a number of this type; 0 for the other types.
