@@ -4,7 +4,7 @@ const assert = require('node:assert/strict');
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { connect, inNewProcess } = require('../Interfaces/node/test/fixture');
+const { connect, inNewProcess, runNode } = require('../Interfaces/node/test/fixture');
 
 /** Resolves to the arguments that the callback gets. */
 const callbackArguments = (call) => new Promise((resolve) => call((...args) => resolve(args)));
@@ -39,8 +39,9 @@ test('an error is thrown, or is the only argument of the callback', async (t) =>
     assert.equal(withoutSql.code, -20002);
 });
 
-test('loading fails when TALVO_DQAPI_PATH names no database library', () => {
-    assert.throws(() => inNewProcess(() => {}, { TALVO_DQAPI_PATH: 'libm.so.6' }), /Failed to load DQAPI/);
+test('loading fails and names the file when TALVO_DQAPI_PATH is no database library', () => {
+    const loading = () => inNewProcess(() => {}, { TALVO_DQAPI_PATH: 'libm.so.6' });
+    assert.throws(loading, /Failed to load DQAPI\. The library is libm\.so\.6\./);
 });
 
 test('the demonstration runs to its end, and the process ends by itself', () => {
@@ -54,4 +55,8 @@ test("the README's example prints what it says", () => {
     const [, example] = fs.readFileSync(path.join(root, 'README.md'), 'utf8').match(/```js\n(.*?)```/s);
     const run = () => new Function('require', process.env.EXAMPLE)((name) => require(`${process.env.ROOT}/${name}`));
     assert.equal(inNewProcess(run, { EXAMPLE: example, ROOT: root }), example.match(/\/\/ (\[.*\n)/)[1]);
+});
+
+test('the demo runs to its end', () => {
+    assert.match(runNode([path.join(__dirname, '../examples/demo.js')]), /all this took [\d.]+ ms\.\n$/);
 });

@@ -15,7 +15,9 @@
 #include <stdint.h>
 
 /// Marks the entry points as exported while a library that implements them is compiled.
-#ifdef DQAPI_IMPLEMENTATION
+#if defined(DQAPI_IMPLEMENTATION) && defined(_WIN32)
+#define DQAPI_ENTRY __declspec(dllexport)
+#elif defined(DQAPI_IMPLEMENTATION)
 #define DQAPI_ENTRY __attribute__((visibility("default")))
 #else
 #define DQAPI_ENTRY

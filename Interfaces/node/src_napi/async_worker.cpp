@@ -23,12 +23,37 @@ bool CallOrder::isJobDue(std::uint64_t jobNumber) {
     return jobNumber <= t_newestDueJob;
 }
 
-AsyncCall::AsyncCall(Napi::Function const& callback, ErrorInfo error)
-    : Napi::AsyncWorker(callback.Env(), "generic"), m_error(std::move(error)), m_newestJob(g_newestJob) {
+CallerContext::CallerContext(Napi::Env env) : m_env(env) {
+    // The context keeps only a resource that it has made itself; a given one could be collected, and with it the store.
+    napi_async_init(env, nullptr, Napi::String::New(env, "generic"), &m_context);
+}
+
+CallerContext::~CallerContext() {
+    if (m_context != nullptr) {
+        napi_async_destroy(m_env, m_context);
+    }
+}
+
+void CallerContext::call(const Napi::Function& function, std::span<const napi_value> arguments) const {
+    napi_callback_scope scope = nullptr;
+    if (m_context != nullptr) {
+        napi_open_callback_scope(m_env, nullptr, m_context, &scope);
+    }
+    napi_call_function(m_env, Napi::Env(m_env).Undefined(), function, arguments.size(), arguments.data(), nullptr);
+    if (scope != nullptr) {
+        napi_close_callback_scope(m_env, scope);
+    }
+}
+
+AsyncCall::AsyncCall(const Napi::Function& callback, ErrorInfo error)
+    : Napi::AsyncWorker(callback.Env(), "generic"),
+      m_error(std::move(error)),
+      m_newestJob(g_newestJob),
+      m_caller(callback.Env()) {
     Callback() = Napi::Persistent(callback);  // the constructor that takes it also makes a receiver, which is of no use
 }
 
-void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, Lane const& lane) {
+void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
     if (should_use_old_threadpool() && !stopped_all_work) {
         call.release()->Queue();
         return;
@@ -53,10 +78,10 @@ void AsyncCall::Execute() {
 }
 
 void AsyncCall::OnOK() {
-    Napi::Env const env = Env();
-    ErrorInfo const workError = m_error;
-    Napi::Value const result = runAfterStep(m_error);
-    ErrorInfo const& error = workError.failed() ? workError : m_error;
+    const Napi::Env env = Env();
+    const ErrorInfo workError = m_error;
+    const Napi::Value result = runAfterStep(m_error);
+    const ErrorInfo& error = workError.failed() ? workError : m_error;
 
     napi_value arguments[] = {env.Undefined(), result};
     std::size_t count = 1;
@@ -68,13 +93,13 @@ void AsyncCall::OnOK() {
     } else if (!result.IsUndefined()) {
         count = 2;
     }
-    napi_call_function(env, env.Undefined(), Callback().Value(), count, arguments, nullptr);
+    m_caller.call(Callback().Value(), {arguments, count});
 }
 
 /// What the host does around `OnOK` in the old mode.
 void AsyncCall::completeOnOwnPool() {
-    Napi::Env const env = Env();
-    Napi::HandleScope const scope(env);
+    const Napi::Env env = Env();
+    const Napi::HandleScope scope(env);
     OnOK();
 
     // What the callback threw is an uncaught exception. Left pending, it would keep all later callbacks from running.

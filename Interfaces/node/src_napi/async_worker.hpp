@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -33,8 +34,26 @@ bool isJobDue(std::uint64_t jobNumber);
 
 /// Where a call lines up: behind the other calls of a connection and under its thread-pool key, or nowhere.
 struct Lane {
-    Connection const* connection = nullptr;
+    const Connection* connection = nullptr;
     std::string threadPoolKey;
+};
+
+/// The asynchronous context in which a call was made. Its callback runs there, so that a program's `AsyncLocalStorage`
+/// holds what it did at the call, not what the driver's pipe was opened with. JavaScript thread only.
+class CallerContext {
+public:
+    /// Of the JavaScript that is running now.
+    explicit CallerContext(Napi::Env env);
+    CallerContext(const CallerContext&) = delete;
+    CallerContext& operator=(const CallerContext&) = delete;
+    ~CallerContext();
+
+    /// Calls `function` without a receiver. What it throws stays pending.
+    void call(const Napi::Function& function, std::span<const napi_value> arguments) const;
+
+private:
+    const napi_env m_env;
+    napi_async_context m_context = nullptr;
 };
 
 /// What all asynchronous calls share. By itself it has no steps, and only hands an error, or nothing, to its callback.
@@ -43,10 +62,10 @@ struct Lane {
 class AsyncCall : public Napi::AsyncWorker {
 public:
     /// A call that starts with an error skips its work step.
-    AsyncCall(Napi::Function const& callback, ErrorInfo error);
+    AsyncCall(const Napi::Function& callback, ErrorInfo error);
 
     /// Queues the call on the add-on's pool or, in the old mode, on the host's. It deletes itself after its callback.
-    static void QueueClient(std::unique_ptr<AsyncCall> call, Lane const& lane = {});
+    static void QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane = {});
 
 private:
     virtual bool hasWorkStep() const { return false; }
@@ -59,6 +78,7 @@ private:
 
     ErrorInfo m_error;
     std::uint64_t m_newestJob;
+    CallerContext m_caller;
 };
 
 /// The baton of a call that needs none.
@@ -83,7 +103,7 @@ template <class T, class Baton>
 void runWork(T& owner, Steps<T, Baton> steps, ErrorInfo& error, Baton& baton) {
     try {
         (owner.*steps.work)(error, baton);
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
     }
 }
@@ -93,7 +113,7 @@ void runWork(T& owner, Steps<T, Baton> steps, ErrorInfo& error, Baton& baton) {
 template <class T, class Baton = NoBaton>
 class AsyncWorker final : public AsyncCall {
 public:
-    AsyncWorker(Napi::Function const& callback, T& owner, Steps<T, Baton> steps, std::unique_ptr<Baton> baton,
+    AsyncWorker(const Napi::Function& callback, T& owner, Steps<T, Baton> steps, std::unique_ptr<Baton> baton,
                 ErrorInfo error = {})
         : AsyncCall(callback, std::move(error)), m_owner(owner), m_steps(steps), m_baton(std::move(baton)) {
         m_owner.Ref();
@@ -107,7 +127,7 @@ private:
     void runWorkStep(ErrorInfo& error) override { runWork(m_owner, m_steps, error, *m_baton); }
 
     Napi::Value runAfterStep(ErrorInfo& error) override {
-        std::unique_ptr<Baton> const baton = std::move(m_baton);
+        const std::unique_ptr<Baton> baton = std::move(m_baton);
         return m_steps.after != nullptr ? (m_owner.*m_steps.after)(error, *baton, Env()) : Napi::Value();
     }
 
@@ -123,20 +143,20 @@ Napi::Value runNow(Napi::Env env, T& owner, Steps<T, Baton> steps, Baton& baton)
     if (steps.work != nullptr) {
         runWork(owner, steps, error, baton);
     }
-    ErrorInfo const workError = error;
-    Napi::Value const result = steps.after != nullptr ? (owner.*steps.after)(error, baton, env) : Napi::Value();
+    const ErrorInfo workError = error;
+    const Napi::Value result = steps.after != nullptr ? (owner.*steps.after)(error, baton, env) : Napi::Value();
     checkError(env, workError.failed() ? workError : error);
     return result.IsEmpty() ? env.Undefined() : result;
 }
 
 /// The end of a database method: queues the steps when the call has a callback, else runs them at once.
 template <class T, class Baton>
-Napi::Value runCall(Napi::CallbackInfo const& info, int callbackIndex, T& owner, Steps<T, Baton> steps,
-                    Lane const& lane, std::unique_ptr<Baton> baton = std::make_unique<Baton>()) {
+Napi::Value runCall(const Napi::CallbackInfo& info, int callbackIndex, T& owner, Steps<T, Baton> steps,
+                    const Lane& lane, std::unique_ptr<Baton> baton = std::make_unique<Baton>()) {
     if (callbackIndex < 0) {
         return runNow(info.Env(), owner, steps, *baton);
     }
-    auto const callback = info[callbackIndex].As<Napi::Function>();
+    const auto callback = info[callbackIndex].As<Napi::Function>();
     AsyncCall::QueueClient(std::make_unique<AsyncWorker<T, Baton>>(callback, owner, steps, std::move(baton)), lane);
     return info.Env().Undefined();
 }

@@ -32,7 +32,7 @@ BatchColumn::BatchColumn(std::size_t rowCount) {
     m_nulls.reserve(rowCount);
 }
 
-bool BatchColumn::append(Parameter const& value) {
+bool BatchColumn::append(const Parameter& value) {
     if (value.isNull == 0) {
         if (!m_hasValue) {
             m_type = value.type;
@@ -59,7 +59,7 @@ dqapi_data_value BatchColumn::layOut() {
         // Not filled with zeros: when one value is much longer than the rest, most pages are never touched.
         m_slots = std::make_unique_for_overwrite<char[]>(m_lengths.size() * m_maxLength);
         slots = m_slots.get();
-        char const* value = m_bytes.data();
+        const char* value = m_bytes.data();
         for (std::size_t row = 0; row < m_lengths.size(); value += m_lengths[row++]) {
             std::copy_n(value, m_lengths[row], slots + row * m_maxLength);
         }
@@ -76,7 +76,7 @@ bool BatchParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, Error
             getFailureMsg(connection, error);
             return false;
         }
-        bool const hasValues = isInput(binding.direction) && nextInput != inputs.end();
+        const bool hasValues = isInput(binding.direction) && nextInput != inputs.end();
         binding.value = (hasValues ? *nextInput++ : outputs.emplace_back(nullColumn(rowCount))).layOut();
         if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
             getFailureMsg(connection, error);

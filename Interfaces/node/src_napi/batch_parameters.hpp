@@ -17,7 +17,7 @@ public:
     explicit BatchColumn(std::size_t rowCount);
 
     /// False when the value's form differs from that of the earlier ones. Texts and binaries are one form.
-    bool append(Parameter const& value);
+    bool append(const Parameter& value);
 
     /// Lays the values out at equal distances, and returns the C API's view of them. Once, after the last `append`.
     dqapi_data_value layOut();

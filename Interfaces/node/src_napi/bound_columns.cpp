@@ -16,7 +16,7 @@ constexpr std::size_t kBytesPerCharacter = 4;
 constexpr std::size_t kAssumedCharacters = 5000;  // where the library doesn't know
 constexpr std::size_t kLargestArray = std::numeric_limits<std::ptrdiff_t>::max();
 
-std::size_t bufferSizeFor(ColumnInfo const& column, std::int32_t lobBindSize) {
+std::size_t bufferSizeFor(const ColumnInfo& column, std::int32_t lobBindSize) {
     if (column.native_type == NATIVE_DECIMAL) {
         return kDecimalSize;
     }
@@ -24,7 +24,7 @@ std::size_t bufferSizeFor(ColumnInfo const& column, std::int32_t lobBindSize) {
         return lobBindSize;
     }
     if (nativeTypeIsString(column.native_type)) {
-        std::size_t const characters = column.max_size != 0 ? column.max_size : kAssumedCharacters;
+        const std::size_t characters = column.max_size != 0 ? column.max_size : kAssumedCharacters;
         return std::min(characters, kLargestArray / kBytesPerCharacter + 1) * kBytesPerCharacter + 1;
     }
     return column.max_size;
@@ -43,9 +43,30 @@ bool DataValueCollection::append(dqapi_data_type type, std::size_t bufferSize, s
     if (!arrays.buffer || !arrays.lengths || !arrays.nulls) {
         return false;
     }
-    Arrays const& kept = m_arrays.emplace_back(std::move(arrays));
+    const Arrays& kept = m_arrays.emplace_back(std::move(arrays));
     m_values.push_back({kept.buffer.get(), bufferSize, kept.lengths.get(), type, kept.nulls.get(), 0});
     return true;
+}
+
+void DataValueCollection::completeValue(dqapi_stmt* stmt, std::size_t column) {
+    const auto index = static_cast<std::int32_t>(column);
+    dqapi_data_value larger = m_values[column];
+    dqapi_data_value whole{};
+    if (g_api.vexel_get_column(stmt, index, &whole) == 0 || whole.type != larger.type ||
+        *whole.length != *larger.length) {
+        return;
+    }
+    std::unique_ptr<char[]> buffer(new (std::nothrow) char[*whole.length]);
+    if (!buffer) {
+        return;
+    }
+    larger.buffer = buffer.get();
+    larger.buffer_size = *whole.length;
+    std::copy_n(whole.buffer, larger.buffer_size, larger.buffer);
+    if (g_api.vexel_bind_column(stmt, index, &larger) != 0) {
+        m_values[column] = larger;
+        m_arrays[column].buffer = std::move(buffer);
+    }
 }
 
 void DataValueCollection::clear() {
@@ -53,12 +74,12 @@ void DataValueCollection::clear() {
     m_arrays.clear();
 }
 
-bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, ColumnInfos const& columns,
+bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, const ColumnInfos& columns,
                             DataValueCollection& values, std::int32_t lobBindSize) {
     if (lobBindSize <= 0 && anyLobsInColInfo(columns)) {
         return false;
     }
-    for (ColumnInfo const& column : columns) {
+    for (const ColumnInfo& column : columns) {
         if (!values.append(column.type, bufferSizeFor(column, lobBindSize), rowSetSize)) {
             return false;
         }

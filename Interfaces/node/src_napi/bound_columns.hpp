@@ -19,8 +19,19 @@ public:
     bool append(dqapi_data_type type, std::size_t bufferSize, std::size_t rows);
     void clear();
 
+    /// For row sets of one row: gives each value that was longer than its buffer a larger one, with the whole value in
+    /// it. A value stays cut when the library doesn't hand it out singly, or when there is no memory.
+    void completeCutValues(dqapi_stmt* stmt) {
+        for (std::size_t column = 0; column < m_values.size(); ++column) {
+            const dqapi_data_value& value = m_values[column];
+            if (*value.length > value.buffer_size && *value.is_null == 0) {
+                completeValue(stmt, column);
+            }
+        }
+    }
+
     std::size_t size() const { return m_values.size(); }
-    dqapi_data_value const& operator[](std::size_t column) const { return m_values[column]; }
+    const dqapi_data_value& operator[](std::size_t column) const { return m_values[column]; }
     auto begin() const { return m_values.begin(); }
     auto end() const { return m_values.end(); }
 
@@ -39,13 +50,15 @@ private:
         ZeroedCells<dqapi_bool> nulls;
     };
 
+    void completeValue(dqapi_stmt* stmt, std::size_t column);
+
     std::vector<dqapi_data_value> m_values;
     std::vector<Arrays> m_arrays;
 };
 
 /// Makes buffers for row sets of `rowSetSize` rows in the empty `values` and binds them; returns whether all went well.
 /// LOB columns need a `lobBindSize` above 0, and get a buffer of that size that stays unbound.
-bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, ColumnInfos const& columns,
+bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, const ColumnInfos& columns,
                             DataValueCollection& values, std::int32_t lobBindSize);
 
 /// Takes back what `allocateAndBindColumns` told the C API, also after its failure. Needs the connection's lock, and

@@ -11,8 +11,8 @@ namespace {
 constexpr std::int32_t kSlotSize = 8;  // of the row table, and of a row's table of columns
 
 /// What a value is expected to take of its buffer. A text's buffer has four bytes for each character.
-std::size_t expectedLength(dqapi_data_value const& value) {
-    std::size_t const size = value.buffer_size;
+std::size_t expectedLength(const dqapi_data_value& value) {
+    const std::size_t size = value.buffer_size;
     switch (value.type) {
     case A_BINARY: return size > 1024 ? size / 2 : size;
     case A_STRING: return size > 99 ? size / 8 : size / 4;
@@ -22,9 +22,9 @@ std::size_t expectedLength(dqapi_data_value const& value) {
 
 }  // namespace
 
-std::int64_t getPerRowDataEstimate(DataValueCollection const& boundValues) {
+std::int64_t getPerRowDataEstimate(const DataValueCollection& boundValues) {
     std::int64_t weighted = 0;
-    for (dqapi_data_value const& value : boundValues) {
+    for (const dqapi_data_value& value : boundValues) {
         if (!std::in_range<std::int32_t>(value.buffer_size) || !std::in_range<std::int32_t>(*value.length)) {
             return -1;
         }
@@ -35,12 +35,12 @@ std::int64_t getPerRowDataEstimate(DataValueCollection const& boundValues) {
 
 void CachedRows::allocRows(std::int64_t perRowEstimate, std::int32_t maxRows, std::int32_t limit) {
     static_assert(sizeof(Entry) == kSlotSize && sizeof(void*) == kSlotSize);
-    auto const columns = static_cast<std::int64_t>(_bound_values.size());
+    const auto columns = static_cast<std::int64_t>(_bound_values.size());
     if (maxRows < 1 || columns == 0 || limit < 1 || perRowEstimate < 0 || _capacity > 0) {
         return;
     }
-    std::int64_t const perRow = (perRowEstimate + kSlotSize * columns + 15) / 8 * 8;
-    std::int64_t const rowsWithinLimit = limit / perRow;
+    const std::int64_t perRow = (perRowEstimate + kSlotSize * columns + 15) / 8 * 8;
+    const std::int64_t rowsWithinLimit = limit / perRow;
     if (rowsWithinLimit < 1) {
         return;
     }
@@ -82,7 +82,7 @@ bool CachedRows::cacheFromBindColRow(ErrorInfo& error, bool& full) {
                     error);
         return false;
     }
-    std::size_t const start = (_write_offset + 7) / 8 * 8;
+    const std::size_t start = (_write_offset + 7) / 8 * 8;
     _write_offset = start + kSlotSize * _bound_values.size();
     if (_count == _capacity || _write_offset > _block_size) {
         full = true;
@@ -90,12 +90,12 @@ bool CachedRows::cacheFromBindColRow(ErrorInfo& error, bool& full) {
     }
     auto* entry = reinterpret_cast<Entry*>(_block.get() + start);
     rowTable()[_count] = entry;
-    for (dqapi_data_value const& value : _bound_values) {
+    for (const dqapi_data_value& value : _bound_values) {
         if (*value.is_null != 0) {
             *entry++ = {0, 0};
             continue;
         }
-        std::size_t const length = *value.length;
+        const std::size_t length = *value.length;
         if (length > _block_size - _write_offset) {
             full = true;
             return false;

@@ -17,7 +17,7 @@ namespace orvik_talvo_client_2_28_20 {
 class CachedRows {
 public:
     /// `boundValues` must stay as they are while there is a block.
-    explicit CachedRows(DataValueCollection const& boundValues) : _bound_values(boundValues) {}
+    explicit CachedRows(const DataValueCollection& boundValues) : _bound_values(boundValues) {}
 
     /// Makes a block for up to `maxRows` rows within `limit` bytes, unless there is one or it would be of no use.
     void allocRows(std::int64_t perRowEstimate, std::int32_t maxRows, std::int32_t limit);
@@ -39,12 +39,12 @@ public:
     }
 
     /// A value of the row under the cursor, good until the next call of any function here.
-    dqapi_data_value const& getCachedCol(std::size_t column) {
-        dqapi_data_value const& bound = _bound_values[column];
+    const dqapi_data_value& getCachedCol(std::size_t column) {
+        const dqapi_data_value& bound = _bound_values[column];
         if (!isOnCachedRow()) {
             return bound;
         }
-        Entry const entry = rowTable()[_index][column];
+        const Entry entry = rowTable()[_index][column];
         _scratch_length = entry.length;
         _scratch_null = entry.offset == 0;
         _scratch = {_block.get() + entry.offset, bound.buffer_size, &_scratch_length, bound.type, &_scratch_null, 0};
@@ -59,7 +59,7 @@ private:
 
     Entry** rowTable() const { return reinterpret_cast<Entry**>(_block.get()); }
 
-    DataValueCollection const& _bound_values;
+    const DataValueCollection& _bound_values;
     std::int32_t _capacity = 0;  ///< In rows; 0 without a block.
     std::int32_t _count = 0;
     std::int32_t _index = 0;  ///< Equal to `_count` on the row in the bound buffers.
@@ -74,6 +74,6 @@ private:
 
 /// How many bytes of values a row will have, judged by the one in the bound buffers and, a third as much, by the sizes
 /// of these. -1 when the numbers make no sense.
-std::int64_t getPerRowDataEstimate(DataValueCollection const& boundValues);
+std::int64_t getPerRowDataEstimate(const DataValueCollection& boundValues);
 
 }  // namespace orvik_talvo_client_2_28_20

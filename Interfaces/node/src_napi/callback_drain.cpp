@@ -11,7 +11,7 @@ constinit JSHook unrefPipe;
 
 }  // namespace
 
-void set_ref_fns(Napi::Value const& ref, Napi::Value const& unref) {
+void set_ref_fns(const Napi::Value& ref, const Napi::Value& unref) {
     refPipe.setOnce(ref);
     unrefPipe.setOnce(unref);
 }

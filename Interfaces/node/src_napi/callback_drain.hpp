@@ -7,7 +7,7 @@ namespace orvik_talvo_client_2_28_20 {
 
 /// Stores the wrapper's functions that make the pipe's watcher keep the process alive, and let go of it again.
 /// Only the first function given for each counts.
-void set_ref_fns(Napi::Value const& ref, Napi::Value const& unref);
+void set_ref_fns(const Napi::Value& ref, const Napi::Value& unref);
 
 /// Calls the ref function: an item has been queued.
 void keepProcessAlive();

@@ -9,11 +9,11 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-std::optional<std::string> copyString(char const* text) {
+std::optional<std::string> copyString(const char* text) {
     return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
 }
 
-ColumnInfo ownedCopy(dqapi_column_info const& info) {
+ColumnInfo ownedCopy(const dqapi_column_info& info) {
     return {.name = copyString(info.name).value_or(""),
             .original_name = copyString(info.original_name).value_or(""),
             .table_name = copyString(info.table_name),
@@ -27,7 +27,7 @@ ColumnInfo ownedCopy(dqapi_column_info const& info) {
 }
 
 bool describeColumns(dqapi_stmt* stmt, ColumnInfos& columns) {
-    std::int32_t const count = g_api.vexel_num_cols(stmt);
+    const std::int32_t count = g_api.vexel_num_cols(stmt);
     columns.reserve(std::max(count, 0));
     for (std::int32_t index = 0; index < count; ++index) {
         dqapi_column_info info{};
@@ -48,7 +48,7 @@ int fetchColumnInfos(dqapi_stmt* stmt, ColumnInfos& columns, bool* anyLobs, Erro
             getErrorMsg(AddonError::InternalError, error);
             return -1;
         }
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
         return -1;
     }
@@ -58,29 +58,29 @@ int fetchColumnInfos(dqapi_stmt* stmt, ColumnInfos& columns, bool* anyLobs, Erro
     return static_cast<int>(columns.size());
 }
 
-int copyColumnInfos(ColumnInfos& destination, ColumnInfos const& source, ErrorInfo& error) {
+int copyColumnInfos(ColumnInfos& destination, const ColumnInfos& source, ErrorInfo& error) {
     try {
         destination.insert(destination.end(), source.begin(), source.end());
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
         return -1;
     }
     return static_cast<int>(destination.size());
 }
 
-bool anyLobsInColInfo(ColumnInfos const& columns) {
+bool anyLobsInColInfo(const ColumnInfos& columns) {
     return std::ranges::any_of(columns, nativeTypeIsLob, &ColumnInfo::native_type);
 }
 
-bool anyLobsInParamInfo(std::vector<dqapi_bind_param_info> const& parameters) {
+bool anyLobsInParamInfo(const std::vector<dqapi_bind_param_info>& parameters) {
     return std::ranges::any_of(parameters, nativeTypeIsLob, &dqapi_bind_param_info::native_type);
 }
 
-std::string uniqueColumnName(ColumnInfos const& columns, std::size_t index, bool nestTables) {
-    ColumnInfo const& column = columns[index];
+std::string uniqueColumnName(const ColumnInfos& columns, std::size_t index, bool nestTables) {
+    const ColumnInfo& column = columns[index];
     std::size_t occurrence = 1;
     for (std::size_t earlier = 0; earlier < index; ++earlier) {
-        bool const nested = nestTables && (column.hasTableName() || columns[earlier].hasTableName());
+        const bool nested = nestTables && (column.hasTableName() || columns[earlier].hasTableName());
         if (!nested && columns[earlier].name == column.name) {
             ++occurrence;
         }

@@ -34,17 +34,17 @@ using ColumnInfos = std::vector<ColumnInfo>;
 int fetchColumnInfos(dqapi_stmt* stmt, ColumnInfos& columns, bool* anyLobs, ErrorInfo& error);
 
 /// Appends copies. Returns the destination's new size, or -1 with an error.
-int copyColumnInfos(ColumnInfos& destination, ColumnInfos const& source, ErrorInfo& error);
+int copyColumnInfos(ColumnInfos& destination, const ColumnInfos& source, ErrorInfo& error);
 
 inline void freeColumnInfos(ColumnInfos& columns) {
     columns = ColumnInfos();
 }
 
-bool anyLobsInColInfo(ColumnInfos const& columns);
-bool anyLobsInParamInfo(std::vector<dqapi_bind_param_info> const& parameters);
+bool anyLobsInColInfo(const ColumnInfos& columns);
+bool anyLobsInParamInfo(const std::vector<dqapi_bind_param_info>& parameters);
 
 /// The key of a column in a row object: the second and third column named A are A:2 and A:3. With `nestTables` a column
 /// of a table goes into that table's object, so only those without a table are told apart.
-std::string uniqueColumnName(ColumnInfos const& columns, std::size_t index, bool nestTables);
+std::string uniqueColumnName(const ColumnInfos& columns, std::size_t index, bool nestTables);
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -38,7 +38,7 @@ void interpretText(ConnectParameters& parameters, ConnectionSettings& settings, 
 
 void interpretLists(ConnectParameters& parameters, ConnectionSettings& settings, IdentityWriter& identity,
                     ErrorInfo& error) {
-    std::vector<std::string> const keys = std::exchange(parameters._prop_keys, {});
+    const std::vector<std::string> keys = std::exchange(parameters._prop_keys, {});
     std::vector<std::string> values = std::exchange(parameters._prop_values, {});
     for (std::size_t index = 0; index < keys.size() && checkKeyLength(keys[index], error); ++index) {
         if (settings.checkProperty(keys[index], values[index])) {
@@ -50,7 +50,7 @@ void interpretLists(ConnectParameters& parameters, ConnectionSettings& settings,
 }
 
 /// Whether the C API would see only a part of some text, and so another user, file or set of properties.
-bool wouldBeCut(ConnectParameters const& parameters) {
+bool wouldBeCut(const ConnectParameters& parameters) {
     if (!parameters._params_from_object) {
         return goesOnAfterNul(parameters._conn_str);
     }
@@ -58,11 +58,11 @@ bool wouldBeCut(ConnectParameters const& parameters) {
            std::ranges::any_of(parameters._prop_values, goesOnAfterNul);
 }
 
-bool connect(dqapi_connection* handle, ConnectParameters const& parameters) {
+bool connect(dqapi_connection* handle, const ConnectParameters& parameters) {
     if (!parameters._params_from_object) {
         return g_api.vexel_connect(handle, parameters._conn_str.c_str()) != 0;
     }
-    auto const set = [handle](std::string const& key, std::string const& value) {
+    const auto set = [handle](const std::string& key, const std::string& value) {
         return g_api.vexel_set_connect_property(handle, key.c_str(), value.c_str()) != 0;
     };
     for (std::size_t index = 0; index < parameters._prop_keys.size(); ++index) {
@@ -75,7 +75,7 @@ bool connect(dqapi_connection* handle, ConnectParameters const& parameters) {
 
 }  // namespace
 
-bool ConnectParameters::read(Napi::Value const& parameters) {
+bool ConnectParameters::read(const Napi::Value& parameters) {
     *this = {};
     if (parameters.IsString()) {
         _conn_str = parameters.As<Napi::String>().Utf8Value();
@@ -92,7 +92,7 @@ SessionIdentity ConnectParameters::getConnectionProperties(ConnectionSettings& s
 }
 
 dqapi_connection* ConnectParameters::openSession(ErrorInfo& error,
-                                                 std::function<void(dqapi_connection*)> const& prepare) const {
+                                                 const std::function<void(dqapi_connection*)>& prepare) const {
     if (wouldBeCut(*this)) {
         getErrorMsgInvalidConnectionString(error);
         return nullptr;
@@ -114,10 +114,10 @@ dqapi_connection* ConnectParameters::openSession(ErrorInfo& error,
     return handle;
 }
 
-bool getConnectionString(Napi::Object const& options, std::string& text, std::vector<std::string>& keys,
+bool getConnectionString(const Napi::Object& options, std::string& text, std::vector<std::string>& keys,
                          std::vector<std::string>& values) {
     ConnectionStringWriter writer;
-    bool const complete = forEachProperty(options, [&](std::string const& key, Napi::Value const& value) {
+    const bool complete = forEachProperty(options, [&](const std::string& key, const Napi::Value& value) {
         keys.push_back(key);
         convertToString(value, values.emplace_back());
         writer.addProperty(key, values.back());

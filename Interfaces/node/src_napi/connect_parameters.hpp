@@ -21,7 +21,7 @@ struct SessionIdentity {
 /// Holds passwords: none of this may reach a trace, an error text or JavaScript.
 struct ConnectParameters {
     /// Replaces all by a string's or an object's. False, with the exception pending, when a getter threw.
-    bool read(Napi::Value const& parameters);
+    bool read(const Napi::Value& parameters);
 
     /// Moves the add-on's own properties into `settings`, so that those for the C API are left. It stops silently where
     /// a text is malformed, and with an error at a key that is too long.
@@ -29,7 +29,7 @@ struct ConnectParameters {
 
     /// A new session, counted as open, or null with an error. The C API gets the text, or an object's properties one
     /// by one and then the character set. `prepare`, if there is one, has the new handle before that.
-    dqapi_connection* openSession(ErrorInfo& error, std::function<void(dqapi_connection*)> const& prepare = {}) const;
+    dqapi_connection* openSession(ErrorInfo& error, const std::function<void(dqapi_connection*)>& prepare = {}) const;
 
     std::string _conn_str;
     bool _params_from_object = false;
@@ -39,7 +39,7 @@ struct ConnectParameters {
 
 /// Joins the properties of an object into `text`, and appends them as they are to the two lists. False, with the
 /// exception pending, when a getter threw.
-bool getConnectionString(Napi::Object const& options, std::string& text, std::vector<std::string>& keys,
+bool getConnectionString(const Napi::Object& options, std::string& text, std::vector<std::string>& keys,
                          std::vector<std::string>& values);
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -21,22 +21,22 @@ Napi::FunctionReference& s_constructor() {
     return constructor.value;
 }
 
-char const* textOrEmpty(char const* text) {
+const char* textOrEmpty(const char* text) {
     return text != nullptr ? text : "";
 }
 
 }  // namespace
 
-void set_add_connection_exec_fn(Napi::Value const& function) {
+void set_add_connection_exec_fn(const Napi::Value& function) {
     addConnExecFn.setOnce(function);
 }
 
-void set_add_ext_trace_wrapper_fn(Napi::Value const& function) {
+void set_add_ext_trace_wrapper_fn(const Napi::Value& function) {
     addExtTraceWrapperFn.setOnce(function);
 }
 
 void Connection::Init(Napi::Env env, Napi::Object exports) {
-    Napi::Function const constructor =
+    const Napi::Function constructor =
         DefineClass(env, "Connection",
                     {
                         InstanceMethod<&Connection::execInternal>("execInternal"),
@@ -63,21 +63,21 @@ void Connection::Init(Napi::Env env, Napi::Object exports) {
     exports.Set("Connection", constructor);
 }
 
-Napi::Object Connection::NewInstance(Napi::Value const& parameters) {
-    Napi::Object const object = s_constructor().New({parameters});
+Napi::Object Connection::NewInstance(const Napi::Value& parameters) {
+    const Napi::Object object = s_constructor().New({parameters});
     if (!object.IsEmpty()) {
         addConnExecFn.call({object});
     }
     return object;
 }
 
-Connection::Connection(Napi::CallbackInfo const& info) : ObjectWrap(info) {
+Connection::Connection(const Napi::CallbackInfo& info) : ObjectWrap(info) {
     for (UVMutex* mutex : {&_mutex, &_warnings_mutex, &_pending_work_mutex, &_statements_mutex, &_handle_mutex}) {
         if (!mutexInit(*mutex, &_error)) {
             return;
         }
     }
-    Napi::Value const parameters = info[0];
+    const Napi::Value parameters = info[0];
     if (parameters.IsString() || parameters.IsObject()) {
         _parameters.read(parameters);
     } else if (!parameters.IsUndefined() && !parameters.IsNull()) {
@@ -92,27 +92,27 @@ Connection::~Connection() {
     }
 }
 
-CheckedArguments Connection::beginMethod(Napi::CallbackInfo const& info, char const* function,
+CheckedArguments Connection::beginMethod(const Napi::CallbackInfo& info, const char* function,
                                          std::initializer_list<ArgumentRule> rules, Callback callback) {
     clearWarnings();
     return checkParameters(info, function, rules, callback);
 }
 
 /// Clears the flag that a method has set for the time until its after step.
-void Connection::endPhase(std::atomic<bool>& inProgress, char const* textIfNot, ErrorInfo& error) {
+void Connection::endPhase(std::atomic<bool>& inProgress, const char* textIfNot, ErrorInfo& error) {
     if (!inProgress.exchange(false)) {
         getErrorMsg(AddonError::InternalError, textIfNot, error);
     }
 }
 
-Napi::Value Connection::state(Napi::CallbackInfo const& info) {
+Napi::Value Connection::state(const Napi::CallbackInfo& info) {
     clearWarnings();
     return Napi::String::New(info.Env(), isUsable() ? "connected" : "disconnected");
 }
 
-Napi::Value Connection::setRowSetSize(Napi::CallbackInfo const& info) {
+Napi::Value Connection::setRowSetSize(const Napi::CallbackInfo& info) {
     if (beginMethod(info, "setRowSetSize(rowSetSize)", {JS_NUMBER}, Callback::Never)) {
-        if (std::int32_t const size = info[0].As<Napi::Number>().Int32Value(); size > 0) {
+        if (const std::int32_t size = info[0].As<Napi::Number>().Int32Value(); size > 0) {
             _row_set_size = size;
         } else {
             throwError(info, AddonError::InvalidArguments, "Invalid row set size.", kNoCallback);
@@ -123,12 +123,12 @@ Napi::Value Connection::setRowSetSize(Napi::CallbackInfo const& info) {
 
 // Auto-commit
 
-Napi::Value Connection::getAutoCommit(Napi::CallbackInfo const& info) {
+Napi::Value Connection::getAutoCommit(const Napi::CallbackInfo& info) {
     clearWarnings();
     return Napi::Boolean::New(info.Env(), _autocommit);
 }
 
-Napi::Value Connection::setAutoCommit(Napi::CallbackInfo const& info) {
+Napi::Value Connection::setAutoCommit(const Napi::CallbackInfo& info) {
     if (!beginMethod(info, "setAutoCommit(flag)", {JS_BOOLEAN}, Callback::Never)) {
         return {};
     }
@@ -136,7 +136,7 @@ Napi::Value Connection::setAutoCommit(Napi::CallbackInfo const& info) {
     convertToBool(info[0], flag);
     _autocommit = flag;
     {
-        ScopedLock const lock(_pending_work_mutex);
+        const ScopedLock lock(_pending_work_mutex);
         _pending_work.push_back({CallOrder::nextJobNumber(), flag});
         _has_pending_work = true;
     }
@@ -144,7 +144,7 @@ Napi::Value Connection::setAutoCommit(Napi::CallbackInfo const& info) {
     if (!_settings._non_blocking_set_operations && !_is_connecting) {
         ErrorInfo error;
         {
-            ConnectionLock const lock(this);
+            const ConnectionLock lock(this);
             doPendingWork(error);
         }
         checkError(info.Env(), error);
@@ -158,7 +158,7 @@ bool Connection::runDueJobs(ErrorInfo& error) {
         if (_pending_work.empty() || !CallOrder::isJobDue(_pending_work.front().number)) {
             return true;
         }
-        SetAutoCommitJob const job = _pending_work.front();
+        const SetAutoCommitJob job = _pending_work.front();
         _pending_work.pop_front();
         _has_pending_work = !_pending_work.empty();
         lock.unlock();  // the next `setAutoCommit` must not wait for the database
@@ -178,8 +178,8 @@ bool Connection::_setAutoCommit(bool flag, ErrorInfo& error) {
 
 // The implicit pool and the count of sessions
 
-Napi::Value Connection::clearPool(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = beginMethod(info, "clearPool([callback])", {optionalArgument(JS_FUNCTION)});
+Napi::Value Connection::clearPool(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = beginMethod(info, "clearPool([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments) {
         return {};
     }
@@ -188,7 +188,7 @@ Napi::Value Connection::clearPool(Napi::CallbackInfo const& info) {
 }
 
 void Connection::clearPoolWork(ErrorInfo& error, std::int32_t& count) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     count = g_conn_pool_manager().clearPool(error);
 }
 
@@ -196,18 +196,18 @@ Napi::Value Connection::clearPoolAfter(ErrorInfo&, std::int32_t& count, Napi::En
     return Napi::Number::New(env, count);
 }
 
-Napi::Value Connection::getPooledConnectionCount(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments =
+Napi::Value Connection::getPooledConnectionCount(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments =
         beginMethod(info, "getPooledConnectionCount([connStr])", {optionalArgument(JS_STRING)}, Callback::Never);
     if (!arguments) {
         return {};
     }
-    std::string const text = arguments.isPresent(0) ? info[0].As<Napi::String>().Utf8Value() : std::string();
-    ConnectionLock const lock(this);
+    const std::string text = arguments.isPresent(0) ? info[0].As<Napi::String>().Utf8Value() : std::string();
+    const ConnectionLock lock(this);
     return Napi::Number::New(info.Env(), g_conn_pool_manager().getConnectionCount(text));
 }
 
-Napi::Value Connection::getOpenConnectionCount(Napi::CallbackInfo const& info) {
+Napi::Value Connection::getOpenConnectionCount(const Napi::CallbackInfo& info) {
     clearWarnings();
     return Napi::Number::New(info.Env(), OpenConnections::count());
 }
@@ -225,17 +225,17 @@ void Connection::unregisterCallbacks(dqapi_connection* handle) {
     g_api.vexel_register_message_callback(handle, nullptr, nullptr);
 }
 
-void Connection::warningCallback(dqapi_stmt*, char const* text, std::int32_t code, char const* sqlState, void* self) {
+void Connection::warningCallback(dqapi_stmt*, const char* text, std::int32_t code, const char* sqlState, void* self) {
     if (code != DQAPI_NO_MORE_ROWS) {
         auto& connection = *static_cast<Connection*>(self);
-        ScopedLock const lock(connection._warnings_mutex);
+        const ScopedLock lock(connection._warnings_mutex);
         connection._warnings.push_back({code, textOrEmpty(text), textOrEmpty(sqlState)});
         connection._has_warnings = true;
     }
 }
 
 /// Runs inside a call of the C API, and so under `_mutex`.
-void Connection::messageCallback(dqapi_stmt*, char const* text, std::int32_t, char const*, void* self) {
+void Connection::messageCallback(dqapi_stmt*, const char* text, std::int32_t, const char*, void* self) {
     static_cast<Connection*>(self)->_print_messages.emplace_back(textOrEmpty(text));
 }
 
@@ -244,15 +244,15 @@ std::vector<std::string> Connection::takePrintLines() {
 }
 
 std::vector<Connection::warningMessage> Connection::takeWarnings() {
-    ScopedLock const lock(_warnings_mutex);
+    const ScopedLock lock(_warnings_mutex);
     _has_warnings = false;
     return std::exchange(_warnings, {});
 }
 
-Napi::Value Connection::getWarnings(Napi::CallbackInfo const& info) {
+Napi::Value Connection::getWarnings(const Napi::CallbackInfo& info) {
     std::vector<warningMessage> warnings;
     {
-        ConnectionLock const lock(this);  // waits for the warnings of a running operation
+        const ConnectionLock lock(this);  // waits for the warnings of a running operation
         warnings = takeWarnings();
     }
     Napi::Array result = Napi::Array::New(info.Env(), warnings.size());
@@ -270,18 +270,18 @@ Napi::Value Connection::getWarnings(Napi::CallbackInfo const& info) {
 
 void Connection::addStatement(Statement* statement) {
     if (!_is_disconnecting) {
-        ScopedLock const lock(_statements_mutex);
+        const ScopedLock lock(_statements_mutex);
         _statements.insert(statement);
     }
 }
 
 void Connection::removeStatement(Statement* statement) {
-    ScopedLock const lock(_statements_mutex);
+    const ScopedLock lock(_statements_mutex);
     _statements.erase(statement);
 }
 
 void Connection::setStatementsDropping() {
-    ScopedLock const lock(_statements_mutex);
+    const ScopedLock lock(_statements_mutex);
     for (Statement* const statement : _statements) {
         statement->_setDropping();
     }
@@ -289,18 +289,18 @@ void Connection::setStatementsDropping() {
 
 /// Frees every prepared handle of the session, under `_mutex`.
 void Connection::dropStatements() {
-    ScopedLock const lock(_statements_mutex);
+    const ScopedLock lock(_statements_mutex);
     for (Statement* const statement : _statements) {
         statement->_drop();
     }
-    for (auto const& [ticket, stmt] : std::exchange(_undelivered, {})) {
+    for (const auto& [ticket, stmt] : std::exchange(_undelivered, {})) {
         g_api.vexel_free_stmt(stmt);
     }
 }
 
 void Connection::releaseStatements() {
     ScopedLock lock(_statements_mutex);
-    std::unordered_set<Statement*> const dropped = std::exchange(_statements, {});
+    const std::unordered_set<Statement*> dropped = std::exchange(_statements, {});
     lock.unlock();
     for (Statement* const statement : dropped) {
         statement->release(true);

@@ -58,9 +58,9 @@ public:
     static void Init(Napi::Env env, Napi::Object exports);
 
     /// A new object that the wrapper has added its methods to; see `error()` for whether `parameters` were accepted.
-    static Napi::Object NewInstance(Napi::Value const& parameters);
+    static Napi::Object NewInstance(const Napi::Value& parameters);
 
-    explicit Connection(Napi::CallbackInfo const& info);
+    explicit Connection(const Napi::CallbackInfo& info);
     ~Connection() override;
 
     // Any thread
@@ -78,7 +78,7 @@ public:
     dqapi_connection* handle() const { return _conn; }
 
     /// Changed only by `connect`. A work step may read them once it has found the connection usable.
-    ConnectionSettings const& settings() const { return _settings; }
+    const ConnectionSettings& settings() const { return _settings; }
 
     std::uint32_t rowSetSize() const { return _row_set_size; }
 
@@ -94,7 +94,7 @@ public:
     // JavaScript thread
 
     /// What the constructor or the reading of the connect parameters has refused. It is never cleared.
-    ErrorInfo const& error() const { return _error; }
+    const ErrorInfo& error() const { return _error; }
 
     /// Where a call lines up that must run behind this connection's earlier ones.
     Lane lane() const { return {this, _settings._thread_pool_key}; }
@@ -110,7 +110,7 @@ public:
 
     /// Makes a new object the connection over a session of `pool`, whose parameters are `text`. After an error, which
     /// may be the constructor's, the session is still the caller's.
-    void init(ConnectionPool& pool, std::string const& text, Credentials const& credentials, dqapi_connection* handle,
+    void init(ConnectionPool& pool, const std::string& text, const Credentials& credentials, dqapi_connection* handle,
               ErrorInfo& error);
 
 private:
@@ -134,24 +134,24 @@ private:
     struct PrepareBaton;
 
     // connection.cpp
-    CheckedArguments beginMethod(Napi::CallbackInfo const& info, char const* function,
+    CheckedArguments beginMethod(const Napi::CallbackInfo& info, const char* function,
                                  std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
-    static void endPhase(std::atomic<bool>& inProgress, char const* textIfNot, ErrorInfo& error);
-    Napi::Value getAutoCommit(Napi::CallbackInfo const& info);
-    Napi::Value setAutoCommit(Napi::CallbackInfo const& info);
-    Napi::Value setRowSetSize(Napi::CallbackInfo const& info);
-    Napi::Value state(Napi::CallbackInfo const& info);
-    Napi::Value clearPool(Napi::CallbackInfo const& info);
+    static void endPhase(std::atomic<bool>& inProgress, const char* textIfNot, ErrorInfo& error);
+    Napi::Value getAutoCommit(const Napi::CallbackInfo& info);
+    Napi::Value setAutoCommit(const Napi::CallbackInfo& info);
+    Napi::Value setRowSetSize(const Napi::CallbackInfo& info);
+    Napi::Value state(const Napi::CallbackInfo& info);
+    Napi::Value clearPool(const Napi::CallbackInfo& info);
     void clearPoolWork(ErrorInfo& error, std::int32_t& count);
     Napi::Value clearPoolAfter(ErrorInfo& error, std::int32_t& count, Napi::Env env);
-    Napi::Value getPooledConnectionCount(Napi::CallbackInfo const& info);
-    Napi::Value getOpenConnectionCount(Napi::CallbackInfo const& info);
-    Napi::Value getWarnings(Napi::CallbackInfo const& info);
+    Napi::Value getPooledConnectionCount(const Napi::CallbackInfo& info);
+    Napi::Value getOpenConnectionCount(const Napi::CallbackInfo& info);
+    Napi::Value getWarnings(const Napi::CallbackInfo& info);
     std::vector<warningMessage> takeWarnings();
     bool runDueJobs(ErrorInfo& error);
     bool _setAutoCommit(bool flag, ErrorInfo& error);
-    static void warningCallback(dqapi_stmt*, char const* text, std::int32_t code, char const* sqlState, void* self);
-    static void messageCallback(dqapi_stmt*, char const* text, std::int32_t, char const*, void* self);
+    static void warningCallback(dqapi_stmt*, const char* text, std::int32_t code, const char* sqlState, void* self);
+    static void messageCallback(dqapi_stmt*, const char* text, std::int32_t, const char*, void* self);
     void registerCallbacks(dqapi_connection* handle);
     static void unregisterCallbacks(dqapi_connection* handle);
     void setStatementsDropping();
@@ -159,7 +159,7 @@ private:
     void releaseStatements();
 
     // connection_session.cpp
-    Napi::Value connect(Napi::CallbackInfo const& info);
+    Napi::Value connect(const Napi::CallbackInfo& info);
     bool checkCanConnect(ErrorInfo& error) const;
     void interpretParameters();
     void connectWork(ErrorInfo& error, ConnectBaton& baton);
@@ -168,7 +168,7 @@ private:
     dqapi_connection* openSession(ErrorInfo& error);
     void attachSession(dqapi_connection* handle);
     dqapi_connection* exchangeHandle(dqapi_connection* handle);
-    Napi::Value disconnect(Napi::CallbackInfo const& info);
+    Napi::Value disconnect(const Napi::CallbackInfo& info);
     void disconnectWork(ErrorInfo& error, NoBaton&);
     Napi::Value disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
     void disposeOfSession(dqapi_connection* handle, ErrorInfo& error);
@@ -178,26 +178,26 @@ private:
 
     // connection_operations.cpp
     bool checkValid(ErrorInfo& error) const;
-    bool checkValid(Napi::CallbackInfo const& info, int callbackIndex) const;
-    Napi::Value execInternal(Napi::CallbackInfo const& info);
+    bool checkValid(const Napi::CallbackInfo& info, int callbackIndex) const;
+    Napi::Value execInternal(const Napi::CallbackInfo& info);
     void executeWork(ErrorInfo& error, ExecuteBaton& baton);
     Napi::Value executeAfter(ErrorInfo& error, ExecuteBaton& baton, Napi::Env env);
-    Napi::Value prepare(Napi::CallbackInfo const& info);
+    Napi::Value prepare(const Napi::CallbackInfo& info);
     void prepareWork(ErrorInfo& error, PrepareBaton& baton);
     Napi::Value prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi::Env env);
     bool takeUndelivered(std::uint64_t ticket);
-    Napi::Value commit(Napi::CallbackInfo const& info);
-    Napi::Value rollback(Napi::CallbackInfo const& info);
-    Napi::Value endTransaction(Napi::CallbackInfo const& info, char const* function, Steps<Connection> steps);
+    Napi::Value commit(const Napi::CallbackInfo& info);
+    Napi::Value rollback(const Napi::CallbackInfo& info);
+    Napi::Value endTransaction(const Napi::CallbackInfo& info, const char* function, Steps<Connection> steps);
     void commitWork(ErrorInfo& error, NoBaton&);
     void rollbackWork(ErrorInfo& error, NoBaton&);
-    Napi::Value abort(Napi::CallbackInfo const& info);
+    Napi::Value abort(const Napi::CallbackInfo& info);
     void abortWork(ErrorInfo& error, NoBaton&);
     Napi::Value abortAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
-    Napi::Value cancel(Napi::CallbackInfo const& info);
+    Napi::Value cancel(const Napi::CallbackInfo& info);
     void cancelWork(ErrorInfo& error, CancelOptions&);
     void interrupt(ErrorInfo& error);
-    Napi::Value clean(Napi::CallbackInfo const& info);
+    Napi::Value clean(const Napi::CallbackInfo& info);
     void cleanWork(ErrorInfo& error, NoBaton&);
     Napi::Value cleanAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
 
@@ -268,7 +268,7 @@ private:
 };
 
 /// Keep the wrapper's functions that add methods to a new connection. Only the first function given counts.
-void set_add_connection_exec_fn(Napi::Value const& function);
-void set_add_ext_trace_wrapper_fn(Napi::Value const& function);
+void set_add_connection_exec_fn(const Napi::Value& function);
+void set_add_ext_trace_wrapper_fn(const Napi::Value& function);
 
 }  // namespace orvik_talvo_client_2_28_20

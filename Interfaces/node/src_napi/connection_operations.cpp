@@ -22,7 +22,7 @@ struct FreeStatement {
 using OwnedStatement = std::unique_ptr<dqapi_stmt, FreeStatement>;
 
 /// Null with an error. SQL is never cut at a NUL: what is left could be valid, such as a DELETE without its WHERE.
-OwnedStatement prepareStatement(dqapi_connection* handle, std::string const& sql, ErrorInfo& error) {
+OwnedStatement prepareStatement(dqapi_connection* handle, const std::string& sql, ErrorInfo& error) {
     if (goesOnAfterNul(sql)) {
         getErrorMsg(AddonError::InvalidArguments, "The SQL text contains a NUL character.", error);
         return nullptr;
@@ -34,7 +34,7 @@ OwnedStatement prepareStatement(dqapi_connection* handle, std::string const& sql
     return stmt;
 }
 
-bool setQueryTimeout(dqapi_stmt* stmt, ExecuteOptions const& options) {
+bool setQueryTimeout(dqapi_stmt* stmt, const ExecuteOptions& options) {
     return options.queryTimeout == ExecuteOptions::kNoQueryTimeout ||
            g_api.vexel_set_query_timeout(stmt, options.queryTimeout) != 0;
 }
@@ -54,7 +54,7 @@ bool Connection::checkValid(ErrorInfo& error) const {
     return !error.failed();
 }
 
-bool Connection::checkValid(Napi::CallbackInfo const& info, int callbackIndex) const {
+bool Connection::checkValid(const Napi::CallbackInfo& info, int callbackIndex) const {
     ErrorInfo error;
     if (!checkValid(error)) {
         throwError(info, error, callbackIndex);
@@ -64,11 +64,11 @@ bool Connection::checkValid(Napi::CallbackInfo const& info, int callbackIndex) c
 
 // exec
 
-Napi::Value Connection::execInternal(Napi::CallbackInfo const& info) {
+Napi::Value Connection::execInternal(const Napi::CallbackInfo& info) {
     clearWarnings();
-    int const callbackIndex = info[3].IsFunction() ? 3 : kNoCallback;
-    Napi::Value const parameters = info[1];
-    bool const hasParameters = parameters.IsObject();
+    const int callbackIndex = info[3].IsFunction() ? 3 : kNoCallback;
+    const Napi::Value parameters = info[1];
+    const bool hasParameters = parameters.IsObject();
     if (info.Length() < 4 || !info[0].IsString() ||
         !(hasParameters || parameters.IsNull() || parameters.IsUndefined())) {
         throwError(info, AddonError::InvalidArguments,
@@ -96,12 +96,16 @@ Napi::Value Connection::execInternal(Napi::CallbackInfo const& info) {
 }
 
 void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (!checkValid(error) || !doPendingWork(error)) {
         return;
     }
-    OwnedStatement const stmt = prepareStatement(_conn, baton.sql, error);
+    const OwnedStatement stmt = prepareStatement(_conn, baton.sql, error);
     if (stmt == nullptr || !baton.parameters.bind(_conn, stmt.get(), nullptr, error)) {
+        return;
+    }
+    if (baton.parameters.needsData) {  // nobody could send the pieces, and nothing would be executed without them
+        getErrorMsg(AddonError::CannotBindParameters, error);
         return;
     }
     if (!setQueryTimeout(stmt.get(), baton.options) || g_api.vexel_execute(stmt.get()) == 0) {
@@ -128,8 +132,8 @@ struct Connection::PrepareBaton {
     Statement::Prepared prepared;
 };
 
-Napi::Value Connection::prepare(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments =
+Napi::Value Connection::prepare(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments =
         beginMethod(info, "prepare(sql, [callback])", {JS_STRING, optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
@@ -143,7 +147,7 @@ Napi::Value Connection::prepare(Napi::CallbackInfo const& info) {
 }
 
 void Connection::prepareWork(ErrorInfo& error, PrepareBaton& baton) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (!checkValid(error) || !doPendingWork(error)) {
         return;
     }
@@ -156,7 +160,7 @@ void Connection::prepareWork(ErrorInfo& error, PrepareBaton& baton) {
         getFailureMsg(_conn, error);
         return;
     }
-    ScopedLock const listLock(_statements_mutex);
+    const ScopedLock listLock(_statements_mutex);
     dqapi_stmt*& noted = _undelivered[baton.ticket];
     noted = stmt.release();
 }
@@ -169,7 +173,7 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
         return {};
     }
     // This runs JavaScript, which may do anything to the connection, and so comes before the test of the handle.
-    Napi::Object const object = Statement::NewInstance(env.Null());
+    const Napi::Object object = Statement::NewInstance(env.Null());
     if (object.IsEmpty()) {
         getErrorMsg(AddonError::GeneralError, error);
         return {};
@@ -192,22 +196,22 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
 
 /// Makes a prepared handle the caller's. False when a disconnect or clean has freed it, or is about to.
 bool Connection::takeUndelivered(std::uint64_t ticket) {
-    ScopedLock const lock(_statements_mutex);
+    const ScopedLock lock(_statements_mutex);
     return !_is_disconnecting && !_is_cleaning && _undelivered.erase(ticket) != 0;
 }
 
 // commit and rollback
 
-Napi::Value Connection::commit(Napi::CallbackInfo const& info) {
+Napi::Value Connection::commit(const Napi::CallbackInfo& info) {
     return endTransaction(info, "commit([callback])", {&Connection::commitWork, nullptr});
 }
 
-Napi::Value Connection::rollback(Napi::CallbackInfo const& info) {
+Napi::Value Connection::rollback(const Napi::CallbackInfo& info) {
     return endTransaction(info, "rollback([callback])", {&Connection::rollbackWork, nullptr});
 }
 
-Napi::Value Connection::endTransaction(Napi::CallbackInfo const& info, char const* function, Steps<Connection> steps) {
-    CheckedArguments const arguments = beginMethod(info, function, {optionalArgument(JS_FUNCTION)});
+Napi::Value Connection::endTransaction(const Napi::CallbackInfo& info, const char* function, Steps<Connection> steps) {
+    const CheckedArguments arguments = beginMethod(info, function, {optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
@@ -215,14 +219,14 @@ Napi::Value Connection::endTransaction(Napi::CallbackInfo const& info, char cons
 }
 
 void Connection::commitWork(ErrorInfo& error, NoBaton&) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (checkValid(error) && doPendingWork(error) && g_api.vexel_commit(_conn) == 0) {
         getFailureMsg(_conn, error);
     }
 }
 
 void Connection::rollbackWork(ErrorInfo& error, NoBaton&) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (checkValid(error) && doPendingWork(error) && g_api.vexel_rollback(_conn) == 0) {
         getFailureMsg(_conn, error);
     }
@@ -230,8 +234,8 @@ void Connection::rollbackWork(ErrorInfo& error, NoBaton&) {
 
 // abort and cancel: both run beside the statement that they interrupt, in no lane and without `_mutex`
 
-Napi::Value Connection::abort(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = beginMethod(info, "abort([callback])", {optionalArgument(JS_FUNCTION)});
+Napi::Value Connection::abort(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = beginMethod(info, "abort([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
@@ -241,7 +245,7 @@ Napi::Value Connection::abort(Napi::CallbackInfo const& info) {
 }
 
 void Connection::abortWork(ErrorInfo& error, NoBaton&) {
-    ScopedLock const lock(_handle_mutex);
+    const ScopedLock lock(_handle_mutex);
     if (!_is_aborting) {
         getErrorMsg(AddonError::InvalidObject, error);
     } else if (_is_cleaning) {
@@ -258,8 +262,8 @@ Napi::Value Connection::abortAfter(ErrorInfo&, NoBaton&, Napi::Env) {
     return {};
 }
 
-Napi::Value Connection::cancel(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments =
+Napi::Value Connection::cancel(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments =
         beginMethod(info, "cancel([options][, callback])",
                     {optionalArgument(JS_OBJECT | JS_FUNCTION), optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
@@ -277,7 +281,7 @@ Napi::Value Connection::cancel(Napi::CallbackInfo const& info) {
 }
 
 void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
-    ScopedLock const lock(_handle_mutex);
+    const ScopedLock lock(_handle_mutex);
     if (checkValid(error)) {
         interrupt(error);
     }
@@ -292,8 +296,8 @@ void Connection::interrupt(ErrorInfo& error) {
 
 // clean
 
-Napi::Value Connection::clean(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = beginMethod(info, "clean([callback])", {optionalArgument(JS_FUNCTION)});
+Napi::Value Connection::clean(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = beginMethod(info, "clean([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
@@ -308,7 +312,7 @@ Napi::Value Connection::clean(Napi::CallbackInfo const& info) {
 }
 
 void Connection::cleanWork(ErrorInfo& error, NoBaton&) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (!_is_cleaning) {
         getErrorMsg(AddonError::InvalidObject, error);
     } else if (!isUsable()) {

@@ -26,28 +26,28 @@ Napi::FunctionReference& s_constructor() {
     return constructor.value;
 }
 
-constinit std::mutex g_max_waiting_threads_mutex;
+std::mutex g_max_waiting_threads_mutex;
 constinit std::int32_t g_max_waiting_threads = 0;
 
 /// A place among the threads that wait for any pool. They are few, so that workers are left to return connections.
 class WaitingSlot {
 public:
     WaitingSlot() = default;
-    WaitingSlot(WaitingSlot const&) = delete;
-    WaitingSlot& operator=(WaitingSlot const&) = delete;
+    WaitingSlot(const WaitingSlot&) = delete;
+    WaitingSlot& operator=(const WaitingSlot&) = delete;
 
     ~WaitingSlot() {
         if (m_occupied) {
-            std::lock_guard const lock(g_max_waiting_threads_mutex);
+            const std::lock_guard lock(g_max_waiting_threads_mutex);
             --g_max_waiting_threads;
         }
     }
 
     /// Returns whether this has a place now.
     bool occupy() {
-        std::int64_t const bound =
+        const std::int64_t bound =
             std::int64_t{get_fixed_thread_count()} * g_threadpool_percent_for_connpool_wait / 100;
-        std::lock_guard const lock(g_max_waiting_threads_mutex);
+        const std::lock_guard lock(g_max_waiting_threads_mutex);
         if (!m_occupied && g_max_waiting_threads <= bound) {
             ++g_max_waiting_threads;
             m_occupied = true;
@@ -74,7 +74,7 @@ void callWaitCallback(Napi::Env env, Napi::Function callback, std::nullptr_t*, v
 using WaitCallback = Napi::TypedThreadSafeFunction<std::nullptr_t, void, callWaitCallback>;
 
 /// Says what is wrong with an argument that is no string or object, or returns true.
-bool checkTextOrObject(Napi::Value const& value, int index, char const* function, ErrorInfo& error) {
+bool checkTextOrObject(const Napi::Value& value, int index, const char* function, ErrorInfo& error) {
     if (!value.IsString() && !value.IsObject()) {
         getErrorMsgIP(index, function, "string|object", getJSTypeName(getJSType(value)), error);
         return false;
@@ -83,7 +83,7 @@ bool checkTextOrObject(Napi::Value const& value, int index, char const* function
 }
 
 /// The check of the methods whose first argument is their callback, if they have one.
-CheckedArguments checkCallback(Napi::CallbackInfo const& info, char const* function) {
+CheckedArguments checkCallback(const Napi::CallbackInfo& info, const char* function) {
     if (info[0].IsUndefined()) {
         return {.passed = true};
     }
@@ -92,21 +92,21 @@ CheckedArguments checkCallback(Napi::CallbackInfo const& info, char const* funct
 
 bool isImplicitPoolingPair(std::string_view pair) {
     constexpr std::string_view kKeys[] = {"pooling", "maxPoolSize", "connectionLiftTime", "poolingCheck"};
-    std::string const key = trimString(keyOfPair(pair));
+    const std::string key = trimString(keyOfPair(pair));
     return std::ranges::any_of(kKeys, [&key](std::string_view known) { return compareString(key, known, false); });
 }
 
 std::string getVEXAConnectionString(std::string_view text) {
     ConnectionStringWriter writer;
-    for (std::string_view const piece : splitPairs(text)) {
-        if (std::string const pair = trimString(piece); !isDriverSpecificConnectionProperty(pair)) {
+    for (const std::string_view piece : splitPairs(text)) {
+        if (const std::string pair = trimString(piece); !isDriverSpecificConnectionProperty(pair)) {
             writer.addPair(pair);
         }
     }
     return writer.text();
 }
 
-ConnectParameters withoutDriverProperties(ConnectParameters const& all) {
+ConnectParameters withoutDriverProperties(const ConnectParameters& all) {
     ConnectParameters passedOn;
     passedOn._conn_str = getVEXAConnectionString(all._conn_str);
     passedOn._params_from_object = all._params_from_object;
@@ -124,8 +124,8 @@ ConnectParameters withoutDriverProperties(ConnectParameters const& all) {
 /// The baton of `getConnection`.
 struct ConnectionPool::Request {
     Request() = default;
-    Request(Request const&) = delete;
-    Request& operator=(Request const&) = delete;
+    Request(const Request&) = delete;
+    Request& operator=(const Request&) = delete;
 
     ~Request() {
         if (onWait != nullptr && !stopped_all_work) {
@@ -139,7 +139,7 @@ struct ConnectionPool::Request {
 };
 
 void ConnectionPool::Init(Napi::Env env, Napi::Object exports) {
-    Napi::Function const constructor =
+    const Napi::Function constructor =
         DefineClass(env, "ConnectionPool",
                     {
                         InstanceMethod<&ConnectionPool::getConnection>("getConnection"),
@@ -153,18 +153,18 @@ void ConnectionPool::Init(Napi::Env env, Napi::Object exports) {
     exports.Set("ConnectionPool", constructor);
 }
 
-Napi::Object ConnectionPool::NewInstance(Napi::Value const& connectParameters, Napi::Value const& poolParameters) {
+Napi::Object ConnectionPool::NewInstance(const Napi::Value& connectParameters, const Napi::Value& poolParameters) {
     return s_constructor().New({connectParameters, poolParameters});
 }
 
-ConnectionPool::ConnectionPool(Napi::CallbackInfo const& info) : ObjectWrap(info) {
+ConnectionPool::ConnectionPool(const Napi::CallbackInfo& info) : ObjectWrap(info) {
     if (mutexInit(_pool_mutex, &_error)) {
         configure(info[0], info[1]);
     }
 }
 
-void ConnectionPool::configure(Napi::Value const& connectParameters, Napi::Value const& poolParameters) {
-    constexpr char const* kUsage = "createPool(conn_params[, pool_params])";
+void ConnectionPool::configure(const Napi::Value& connectParameters, const Napi::Value& poolParameters) {
+    constexpr const char* kUsage = "createPool(conn_params[, pool_params])";
     ConnectParameters parameters;
     if (!checkTextOrObject(connectParameters, 0, kUsage, _error) || !parameters.read(connectParameters)) {
         return;
@@ -172,9 +172,12 @@ void ConnectionPool::configure(Napi::Value const& connectParameters, Napi::Value
     std::string user;
     std::string password;
     removeUidPwdFromConnString(parameters._conn_str, user, password);
-    _credentials._user.set(user.c_str(), Corvane::EncodedString::ZeroTerminated, Credentials::kEncoding);
-    _credentials._password.set(password.c_str(), Corvane::EncodedString::ZeroTerminated, Credentials::kEncoding);
+    _credentials._user.set(user.c_str(), Corvane::EncodedString::ZERO_TERMINATED, Credentials::kEncoding);
+    _credentials._password.set(password.c_str(), Corvane::EncodedString::ZERO_TERMINATED, Credentials::kEncoding);
     _conn_str = parameters._conn_str.append(kCharsetSuffix).append(";");
+    if (!parameters._params_from_object && !checkConnectionString(_conn_str, _error)) {
+        return;
+    }
     _session_parameters = withoutDriverProperties(parameters);
 
     if (!poolParameters.IsUndefined() && !poolParameters.IsNull()) {
@@ -193,7 +196,7 @@ void ConnectionPool::configure(Napi::Value const& connectParameters, Napi::Value
 ConnectionPool::~ConnectionPool() {
     _alive_marker = kDestroyed;
     std::vector<dqapi_connection*> handles;
-    for (PooledConnectionResource const& resource : _pooled) {
+    for (const PooledConnectionResource& resource : _pooled) {
         handles.push_back(resource.handle);
     }
     if (stopped_all_work) {
@@ -205,7 +208,7 @@ ConnectionPool::~ConnectionPool() {
 
 // Properties and counts
 
-Napi::Value ConnectionPool::setProperties(Napi::CallbackInfo const& info) {
+Napi::Value ConnectionPool::setProperties(const Napi::CallbackInfo& info) {
     ErrorInfo error;
     if (checkTextOrObject(info[0], 0, "setProperties(property_params|property_str)", error)) {
         updateProperties(info[0], error);
@@ -214,29 +217,29 @@ Napi::Value ConnectionPool::setProperties(Napi::CallbackInfo const& info) {
     return info.Env().Null();
 }
 
-void ConnectionPool::updateProperties(Napi::Value const& properties, ErrorInfo& error) {
+void ConnectionPool::updateProperties(const Napi::Value& properties, ErrorInfo& error) {
     if (PoolPropertyChanges changes; readPoolProperties(properties, changes)) {
-        ScopedLock const lock(_pool_mutex);
+        const ScopedLock lock(_pool_mutex);
         _properties.updateProperties(error, changes, static_cast<std::int32_t>(_pooled.size()), _in_use_count);
     }
 }
 
-Napi::Value ConnectionPool::getProperties(Napi::CallbackInfo const& info) {
+Napi::Value ConnectionPool::getProperties(const Napi::CallbackInfo& info) {
     return Napi::String::New(info.Env(), underPoolMutex([this] { return _properties.toText(); }));
 }
 
-Napi::Value ConnectionPool::getPooledCount(Napi::CallbackInfo const& info) {
+Napi::Value ConnectionPool::getPooledCount(const Napi::CallbackInfo& info) {
     return Napi::Number::New(info.Env(), underPoolMutex([this] { return static_cast<double>(_pooled.size()); }));
 }
 
-Napi::Value ConnectionPool::getInUseCount(Napi::CallbackInfo const& info) {
+Napi::Value ConnectionPool::getInUseCount(const Napi::CallbackInfo& info) {
     return Napi::Number::New(info.Env(), underPoolMutex([this] { return _in_use_count; }));
 }
 
 // Handing out
 
-Napi::Value ConnectionPool::getConnection(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = checkCallback(info, "getConnection([callback])");
+Napi::Value ConnectionPool::getConnection(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = checkCallback(info, "getConnection([callback])");
     if (!arguments) {
         return {};
     }
@@ -279,7 +282,7 @@ Napi::Value ConnectionPool::getConnectionAfter(ErrorInfo& error, Request& reques
         cancelReservation(request);
         return {};
     }
-    ScopedLock const lock(_pool_mutex);
+    const ScopedLock lock(_pool_mutex);
     --_pending_count;
     ++_in_use_count;
     return object;
@@ -305,7 +308,7 @@ bool ConnectionPool::reserve(Request& request) {
     TimePoint deadline = NotWaiting;
     while (true) {
         // Read first: what happens after the look into the pool is then seen as a change, and can't be missed.
-        std::uint64_t const seen = generation();
+        const std::uint64_t seen = generation();
         if (tryReserve(request)) {
             return true;
         }
@@ -313,7 +316,7 @@ bool ConnectionPool::reserve(Request& request) {
             return false;
         }
         if (deadline == NotWaiting) {
-            std::int32_t const timeout = underPoolMutex([this] { return _properties.maxWaitTimeoutIfPoolExhausted; });
+            const std::int32_t timeout = underPoolMutex([this] { return _properties.maxWaitTimeoutIfPoolExhausted; });
             if (timeout <= 0 || !slot.occupy()) {
                 return false;
             }
@@ -330,7 +333,7 @@ bool ConnectionPool::reserve(Request& request) {
 
 /// Reserves the session that came back last, or else the room for a new one.
 bool ConnectionPool::tryReserve(Request& request) {
-    ScopedLock const lock(_pool_mutex);
+    const ScopedLock lock(_pool_mutex);
     if (!_pooled.empty()) {
         request.handle = _pooled.back().handle;
         _pooled.pop_back();
@@ -364,11 +367,11 @@ dqapi_connection* ConnectionPool::createBrandNewConnection(ErrorInfo& error) con
 
 // Taking back
 
-void ConnectionPool::returnConnection(dqapi_connection* handle, Credentials const& credentials, bool keep) {
+void ConnectionPool::returnConnection(dqapi_connection* handle, const Credentials& credentials, bool keep) {
     evictTimeoutPooledConnections();
     dqapi_connection* overflow = nullptr;
     {
-        ScopedLock const lock(_pool_mutex);
+        const ScopedLock lock(_pool_mutex);
         if (keep) {
             _pooled.push_back({handle, TimePoint::clock::now(), credentials});
             if (_properties.poolCapacity > 0 && std::ssize(_pooled) > _properties.poolCapacity) {
@@ -389,8 +392,8 @@ void ConnectionPool::forgetConnection() {
     wakeOneWaiter();
 }
 
-Napi::Value ConnectionPool::clear(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = checkCallback(info, "clear([callback])");
+Napi::Value ConnectionPool::clear(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = checkCallback(info, "clear([callback])");
     if (!arguments) {
         return {};
     }
@@ -399,7 +402,7 @@ Napi::Value ConnectionPool::clear(Napi::CallbackInfo const& info) {
 }
 
 void ConnectionPool::clearWork(ErrorInfo& error, std::int32_t& count) {
-    Resources const taken = underPoolMutex([this] { return std::exchange(_pooled, {}); });
+    const Resources taken = underPoolMutex([this] { return std::exchange(_pooled, {}); });
     count = static_cast<std::int32_t>(taken.size());
     closeAll(taken, &error);
 }
@@ -411,7 +414,7 @@ Napi::Value ConnectionPool::clearAfter(ErrorInfo&, std::int32_t& count, Napi::En
 void ConnectionPool::evictTimeoutPooledConnections() {
     Resources evicted;
     {
-        ScopedLock const lock(_pool_mutex);
+        const ScopedLock lock(_pool_mutex);
         while (!_pooled.empty() && hasExpired(_pooled.front().pooledTime, _properties.maxPooledIdleTime)) {
             evicted.splice(evicted.end(), _pooled, _pooled.begin());
         }
@@ -419,8 +422,8 @@ void ConnectionPool::evictTimeoutPooledConnections() {
     closeAll(evicted, nullptr);
 }
 
-void ConnectionPool::closeAll(Resources const& resources, ErrorInfo* error) {
-    for (PooledConnectionResource const& resource : resources) {
+void ConnectionPool::closeAll(const Resources& resources, ErrorInfo* error) {
+    for (const PooledConnectionResource& resource : resources) {
         closeSession(resource.handle, error);
         wakeOneWaiter();
     }
@@ -429,16 +432,16 @@ void ConnectionPool::closeAll(Resources const& resources, ErrorInfo* error) {
 // Waiting
 
 std::uint64_t ConnectionPool::generation() {
-    WaitLock const lock(_wait_mutex);
+    const WaitLock lock(_wait_mutex);
     return _generation;
 }
 
 /// Waits for one slice at most. Returns whether the request was woken.
 bool ConnectionPool::waitForChange(std::uint64_t seenGeneration, TimePoint deadline) {
     using std::chrono::microseconds;
-    auto const left = std::chrono::ceil<microseconds>(deadline - TimePoint::clock::now());
-    microseconds const slice = std::clamp(left, microseconds(1), kWaitSlice);  // 0 would be for ever
-    WaitLock const lock(_wait_mutex);
+    const auto left = std::chrono::ceil<microseconds>(deadline - TimePoint::clock::now());
+    const microseconds slice = std::clamp(left, microseconds(1), kWaitSlice);  // 0 would be for ever
+    const WaitLock lock(_wait_mutex);
     if (_generation == seenGeneration && _cond_var.timedWait(_wait_mutex, slice.count())) {
         return false;
     }
@@ -446,7 +449,7 @@ bool ConnectionPool::waitForChange(std::uint64_t seenGeneration, TimePoint deadl
 }
 
 void ConnectionPool::wakeOneWaiter() {
-    WaitLock const lock(_wait_mutex);
+    const WaitLock lock(_wait_mutex);
     ++_generation;
     _cond_var.signal();
 }

@@ -24,20 +24,20 @@ public:
     static void Init(Napi::Env env, Napi::Object exports);
 
     /// A new object; see `getError()` for whether the arguments were accepted.
-    static Napi::Object NewInstance(Napi::Value const& connectParameters, Napi::Value const& poolParameters);
+    static Napi::Object NewInstance(const Napi::Value& connectParameters, const Napi::Value& poolParameters);
 
-    explicit ConnectionPool(Napi::CallbackInfo const& info);
+    explicit ConnectionPool(const Napi::CallbackInfo& info);
     ~ConnectionPool() override;
 
     /// What the constructor has refused. Such a pool hands out no connections.
-    ErrorInfo const& getError() const { return _error; }
+    const ErrorInfo& getError() const { return _error; }
 
     // For the connections that are in use; any thread
 
     bool isAlive() const { return _alive_marker == kAlive; }
 
     /// Ends the use of a session. With `keep` it becomes the pool's again; without, the caller has closed it.
-    void returnConnection(dqapi_connection* handle, Credentials const& credentials, bool keep);
+    void returnConnection(dqapi_connection* handle, const Credentials& credentials, bool keep);
 
     /// Ends the use of a session that is not coming back, without calling the C API.
     void forgetConnection();
@@ -57,19 +57,19 @@ private:
 
     template <class Access>
     auto underPoolMutex(Access access) {
-        ScopedLock const lock(_pool_mutex);
+        const ScopedLock lock(_pool_mutex);
         return access();
     }
 
-    void configure(Napi::Value const& connectParameters, Napi::Value const& poolParameters);
-    void updateProperties(Napi::Value const& properties, ErrorInfo& error);
+    void configure(const Napi::Value& connectParameters, const Napi::Value& poolParameters);
+    void updateProperties(const Napi::Value& properties, ErrorInfo& error);
 
-    Napi::Value getConnection(Napi::CallbackInfo const& info);
-    Napi::Value setProperties(Napi::CallbackInfo const& info);
-    Napi::Value getProperties(Napi::CallbackInfo const& info);
-    Napi::Value clear(Napi::CallbackInfo const& info);
-    Napi::Value getPooledCount(Napi::CallbackInfo const& info);
-    Napi::Value getInUseCount(Napi::CallbackInfo const& info);
+    Napi::Value getConnection(const Napi::CallbackInfo& info);
+    Napi::Value setProperties(const Napi::CallbackInfo& info);
+    Napi::Value getProperties(const Napi::CallbackInfo& info);
+    Napi::Value clear(const Napi::CallbackInfo& info);
+    Napi::Value getPooledCount(const Napi::CallbackInfo& info);
+    Napi::Value getInUseCount(const Napi::CallbackInfo& info);
 
     void getConnectionWork(ErrorInfo& error, Request& request);
     Napi::Value getConnectionAfter(ErrorInfo& error, Request& request, Napi::Env env);
@@ -83,7 +83,7 @@ private:
     bool maxLimitReached() const;
     dqapi_connection* createBrandNewConnection(ErrorInfo& error) const;
     void evictTimeoutPooledConnections();
-    void closeAll(Resources const& resources, ErrorInfo* error);
+    void closeAll(const Resources& resources, ErrorInfo* error);
 
     std::uint64_t generation();
     bool waitForChange(std::uint64_t seenGeneration, TimePoint deadline);

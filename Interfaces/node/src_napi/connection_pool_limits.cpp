@@ -10,10 +10,10 @@ namespace orvik_talvo_client_2_28_20 {
 namespace {
 
 /// The number that makes up all of the text, cut toward zero, if that fits.
-std::optional<std::int32_t> readWholeNumber(std::string const& text) {
+std::optional<std::int32_t> readWholeNumber(const std::string& text) {
     using Range = std::numeric_limits<std::int32_t>;
-    NumberPrefix const number = readNumberPrefix(text.c_str());
-    double const whole = std::trunc(number.value);
+    const NumberPrefix number = readNumberPrefix(text.c_str());
+    const double whole = std::trunc(number.value);
     if (number.length == text.size() && whole >= Range::min() && whole <= Range::max()) {
         return static_cast<std::int32_t>(whole);
     }
@@ -22,10 +22,10 @@ std::optional<std::int32_t> readWholeNumber(std::string const& text) {
 
 /// A property is 0, or at least what the pool already has of whatever it limits.
 struct Rule {
-    char const* name;
+    const char* name;
     std::int32_t ConnectionPoolLimits::*field;
     std::int32_t least = 0;
-    char const* leastMeans = nullptr;
+    const char* leastMeans = nullptr;
 
     std::string expected() const {
         return leastMeans == nullptr ? "value >=0" : "value 0 or >=" + std::to_string(least) + " (" + leastMeans + ")";
@@ -34,26 +34,26 @@ struct Rule {
 
 }  // namespace
 
-bool readPoolProperties(Napi::Value const& properties, PoolPropertyChanges& changes) {
+bool readPoolProperties(const Napi::Value& properties, PoolPropertyChanges& changes) {
     if (!properties.IsString()) {
-        return forEachProperty(properties.As<Napi::Object>(), [&](std::string const& name, Napi::Value const& value) {
-            auto const number = value.IsNumber() ? std::optional(value.As<Napi::Number>().Int32Value()) : std::nullopt;
+        return forEachProperty(properties.As<Napi::Object>(), [&](const std::string& name, const Napi::Value& value) {
+            const auto number = value.IsNumber() ? std::optional(value.As<Napi::Number>().Int32Value()) : std::nullopt;
             changes.push_back({name, number, getJSTypeName(getJSType(value))});
         });
     }
     std::string text = properties.As<Napi::String>().Utf8Value();
     for (std::string piece, name; getLine(text, piece, ';');) {
         if (getLine(piece, name, '=')) {
-            std::string const value = trimString(piece);
+            const std::string value = trimString(piece);
             changes.push_back({trimString(name), value.empty() ? std::nullopt : readWholeNumber(value), value});
         }
     }
     return true;
 }
 
-void ConnectionPoolLimits::updateProperties(ErrorInfo& error, PoolPropertyChanges const& changes,
+void ConnectionPoolLimits::updateProperties(ErrorInfo& error, const PoolPropertyChanges& changes,
                                             std::int32_t pooledCount, std::int32_t inUseCount) {
-    Rule const rules[] = {
+    const Rule rules[] = {
         {"poolCapacity", &ConnectionPoolLimits::poolCapacity, pooledCount, "number of existing pooled connections"},
         {"maxConnectedOrPooled", &ConnectionPoolLimits::maxConnectedOrPooled, pooledCount + inUseCount,
          "number of existing pooled and in-use connections"},
@@ -61,8 +61,8 @@ void ConnectionPoolLimits::updateProperties(ErrorInfo& error, PoolPropertyChange
         {"maxWaitTimeoutIfPoolExhausted", &ConnectionPoolLimits::maxWaitTimeoutIfPoolExhausted},
     };
     ConnectionPoolLimits changed = *this;
-    for (PoolPropertyChange const& change : changes) {
-        for (Rule const& rule : rules) {
+    for (const PoolPropertyChange& change : changes) {
+        for (const Rule& rule : rules) {
             if (!compareString(change.name, rule.name, false)) {
                 continue;
             }

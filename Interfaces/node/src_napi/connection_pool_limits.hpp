@@ -22,15 +22,15 @@ using PoolPropertyChanges = std::vector<PoolPropertyChange>;
 
 /// Reads an object, or a text of "name=value" pairs. This can run JavaScript, so no lock may be held. False, with the
 /// exception pending, when a getter threw.
-bool readPoolProperties(Napi::Value const& properties, PoolPropertyChanges& changes);
+bool readPoolProperties(const Napi::Value& properties, PoolPropertyChanges& changes);
 
 /// For each, 0 means none.
 struct ConnectionPoolLimits {
     /// Makes all changes, or none when one is refused. Unknown names are ignored.
-    void updateProperties(ErrorInfo& error, PoolPropertyChanges const& changes, std::int32_t pooledCount,
+    void updateProperties(ErrorInfo& error, const PoolPropertyChanges& changes, std::int32_t pooledCount,
                           std::int32_t inUseCount);
 
-    /// The answer of `getProperties`.
+    /// What `getProperties` returns.
     std::string toText() const;
 
     std::int32_t poolCapacity = 0;                   ///< The most idle connections.

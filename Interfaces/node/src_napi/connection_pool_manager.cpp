@@ -17,23 +17,23 @@ ConnectionPoolManager& g_conn_pool_manager() {
     return manager.value;
 }
 
-ConnectionPoolManager::Key::Key(SessionIdentity const& identity, std::string poolKey)
+ConnectionPoolManager::Key::Key(const SessionIdentity& identity, std::string poolKey)
     : text(identity._pool_conn_str), poolKey(std::move(poolKey)), sessionVariables(identity._session_variables) {
     if (!this->poolKey.empty()) {
         text = removeUidPwdFromConnString(identity._pool_conn_str, user, password);
     }
 }
 
-bool ConnectionPoolManager::Key::sharesLimitWith(Key const& other) const {
+bool ConnectionPoolManager::Key::sharesLimitWith(const Key& other) const {
     return text == other.text && (poolKey.empty() || poolKey == other.poolKey);
 }
 
-bool ConnectionPoolManager::Key::mayTakeSessionOf(Key const& other) const {
+bool ConnectionPoolManager::Key::mayTakeSessionOf(const Key& other) const {
     return sharesLimitWith(other) && compareString(user, other.user, false) && password == other.password &&
            sessionVariables == other.sessionVariables;
 }
 
-bool ConnectionPoolManager::add(SessionIdentity const& identity, ConnectionSettings const& settings,
+bool ConnectionPoolManager::add(const SessionIdentity& identity, const ConnectionSettings& settings,
                                 dqapi_connection* handle, TimePoint connectTime) {
     if (hasExpired(connectTime, settings._connection_lifetime)) {
         return false;
@@ -41,8 +41,8 @@ bool ConnectionPoolManager::add(SessionIdentity const& identity, ConnectionSetti
     evictTimeoutImplicitPooledConnections();
 
     Key key(identity, settings._pool_key);
-    auto const sharesLimit = [&key](PooledConnection const& entry) { return key.sharesLimitWith(entry.key); };
-    std::lock_guard const lock(m_mutex);
+    const auto sharesLimit = [&key](const PooledConnection& entry) { return key.sharesLimitWith(entry.key); };
+    const std::lock_guard lock(m_mutex);
     if (settings._max_pool_size > 0 && std::ranges::count_if(m_entries, sharesLimit) >= settings._max_pool_size) {
         return false;
     }
@@ -51,14 +51,14 @@ bool ConnectionPoolManager::add(SessionIdentity const& identity, ConnectionSetti
     return true;
 }
 
-dqapi_connection* ConnectionPoolManager::allocate(SessionIdentity const& identity, std::string const& poolKey,
+dqapi_connection* ConnectionPoolManager::allocate(const SessionIdentity& identity, const std::string& poolKey,
                                                   TimePoint& connectTime) {
     evictTimeoutImplicitPooledConnections();
 
-    Key const key(identity, poolKey);
-    std::lock_guard const lock(m_mutex);
-    auto const found = std::ranges::find_if(
-        m_entries, [&key](PooledConnection const& entry) { return key.mayTakeSessionOf(entry.key); });
+    const Key key(identity, poolKey);
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::ranges::find_if(
+        m_entries, [&key](const PooledConnection& entry) { return key.mayTakeSessionOf(entry.key); });
     if (found == m_entries.end()) {
         return nullptr;
     }
@@ -71,7 +71,7 @@ dqapi_connection* ConnectionPoolManager::allocate(SessionIdentity const& identit
 bool ConnectionPoolManager::freeOldestConnection() {
     dqapi_connection* handle = nullptr;
     {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         if (m_entries.empty()) {
             return false;
         }
@@ -86,12 +86,12 @@ bool ConnectionPoolManager::freeOldestConnection() {
 std::int32_t ConnectionPoolManager::clearPool(ErrorInfo& error) {
     Entries taken;
     {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         taken.swap(m_entries);
     }
     freePooledConnections(taken);
 
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     if (m_error.failed()) {
         error = m_error;
     }
@@ -100,27 +100,27 @@ std::int32_t ConnectionPoolManager::clearPool(ErrorInfo& error) {
 
 std::int32_t ConnectionPoolManager::getConnectionCount(std::string_view text) {
     if (text.empty()) {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         return static_cast<std::int32_t>(m_entries.size());
     }
     ConnectionStringWriter writer;
-    for (std::string_view const pair : splitPairs(text)) {
+    for (const std::string_view pair : splitPairs(text)) {
         if (!isSessionVariable(pair)) {
             writer.addPair(pair);
         }
     }
-    std::string const key = writer.text() + std::string(kCharsetSuffix);
-    std::lock_guard const lock(m_mutex);
+    const std::string key = writer.text() + std::string(kCharsetSuffix);
+    const std::lock_guard lock(m_mutex);
     return static_cast<std::int32_t>(std::ranges::count_if(
-        m_entries, [&key](PooledConnection const& entry) { return compareString(entry.key.text, key, false); }));
+        m_entries, [&key](const PooledConnection& entry) { return compareString(entry.key.text, key, false); }));
 }
 
 void ConnectionPoolManager::evictTimeoutImplicitPooledConnections() {
     Entries evicted;
     if (g_release_expired_pooled_conns) {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         for (auto next = m_entries.begin(); next != m_entries.end();) {
-            auto const entry = next++;
+            const auto entry = next++;
             if (hasExpired(entry->pooledTime, entry->maxIdleTime)) {
                 evicted.splice(evicted.end(), m_entries, entry);
             }
@@ -129,13 +129,13 @@ void ConnectionPoolManager::evictTimeoutImplicitPooledConnections() {
     freePooledConnections(evicted);
 }
 
-void ConnectionPoolManager::freePooledConnections(Entries const& entries) {
+void ConnectionPoolManager::freePooledConnections(const Entries& entries) {
     ErrorInfo firstFailure;
-    for (PooledConnection const& entry : entries) {
+    for (const PooledConnection& entry : entries) {
         closeSession(entry.handle, &firstFailure);
     }
     if (firstFailure.failed()) {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         if (!m_error.failed()) {
             m_error = std::move(firstFailure);
         }

@@ -25,11 +25,11 @@ class ConnectionPoolManager {
 public:
     /// Parks a session that was opened at `connectTime`. False when it is too old or its key is full: the caller then
     /// closes it.
-    bool add(SessionIdentity const& identity, ConnectionSettings const& settings, dqapi_connection* handle,
+    bool add(const SessionIdentity& identity, const ConnectionSettings& settings, dqapi_connection* handle,
              TimePoint connectTime);
 
     /// Takes out the newest session that fits and tells when it was opened; null when there is none.
-    dqapi_connection* allocate(SessionIdentity const& identity, std::string const& poolKey, TimePoint& connectTime);
+    dqapi_connection* allocate(const SessionIdentity& identity, const std::string& poolKey, TimePoint& connectTime);
 
     /// Closes the session that was parked first; false when there is none.
     bool freeOldestConnection();
@@ -44,10 +44,10 @@ public:
 private:
     /// With a pool key, the credentials are kept apart from the key, so that all users share one size limit.
     struct Key {
-        Key(SessionIdentity const& identity, std::string poolKey);
+        Key(const SessionIdentity& identity, std::string poolKey);
 
-        bool sharesLimitWith(Key const& other) const;
-        bool mayTakeSessionOf(Key const& other) const;
+        bool sharesLimitWith(const Key& other) const;
+        bool mayTakeSessionOf(const Key& other) const;
 
         std::string text;
         std::string poolKey;
@@ -66,7 +66,7 @@ private:
     using Entries = std::list<PooledConnection>;
 
     void evictTimeoutImplicitPooledConnections();
-    void freePooledConnections(Entries const& entries);
+    void freePooledConnections(const Entries& entries);
 
     std::mutex m_mutex;
     Entries m_entries;  ///< Newest first.

@@ -12,17 +12,17 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-bool isNothing(Napi::Value const& value) {
+bool isNothing(const Napi::Value& value) {
     return value.IsUndefined() || value.IsNull();
 }
 
 /// The first argument is present when it is the parameters.
-CheckedArguments checkConnectArguments(Napi::CallbackInfo const& info) {
+CheckedArguments checkConnectArguments(const Napi::CallbackInfo& info) {
     if (info.Length() == 1 && info[0].IsFunction()) {
         return {.passed = true, .callbackIndex = 0};
     }
-    int const callbackIndex = info[1].IsFunction() ? 1 : kNoCallback;
-    auto const refuse = [&](int index, char const* expected) {
+    const int callbackIndex = info[1].IsFunction() ? 1 : kNoCallback;
+    const auto refuse = [&](int index, const char* expected) {
         throwErrorIP(info, index, "connect(conn_params[, callback])", expected, getJSTypeName(getJSType(info[index])),
                      callbackIndex);
         return CheckedArguments{};
@@ -30,7 +30,7 @@ CheckedArguments checkConnectArguments(Napi::CallbackInfo const& info) {
     if (callbackIndex == kNoCallback && !isNothing(info[1])) {
         return refuse(1, "function");
     }
-    bool const hasParameters = info[0].IsString() || info[0].IsObject() || info[0].IsNumber();
+    const bool hasParameters = info[0].IsString() || info[0].IsObject() || info[0].IsNumber();
     if (!hasParameters && !isNothing(info[0])) {
         return refuse(0, "string|object");
     }
@@ -41,15 +41,15 @@ CheckedArguments checkConnectArguments(Napi::CallbackInfo const& info) {
 
 // Connecting
 
-Napi::Value Connection::connect(Napi::CallbackInfo const& info) {
+Napi::Value Connection::connect(const Napi::CallbackInfo& info) {
     clearWarnings();
-    CheckedArguments const arguments = checkConnectArguments(info);
+    const CheckedArguments arguments = checkConnectArguments(info);
     if (!arguments) {
         return {};
     }
     // Read before the state is tested: a getter may do anything to this object.
     ConnectParameters parameters;
-    bool const hasNewParameters = arguments.isPresent(0) && !info[0].IsNumber();
+    const bool hasNewParameters = arguments.isPresent(0) && !info[0].IsNumber();
     if (hasNewParameters && !parameters.read(info[0])) {
         return {};
     }
@@ -101,7 +101,7 @@ void Connection::interpretParameters() {
 }
 
 void Connection::connectWork(ErrorInfo& error, ConnectBaton& baton) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (!_is_connecting || !_is_disconnected || _is_connected || _is_disconnecting || _is_cleaning || _is_aborting) {
         getErrorMsg(AddonError::InvalidObject, error);
         return;
@@ -160,14 +160,14 @@ dqapi_connection* Connection::openSession(ErrorInfo& error) {
     return handle;
 }
 
-void Connection::init(ConnectionPool& pool, std::string const& text, Credentials const& credentials,
+void Connection::init(ConnectionPool& pool, const std::string& text, const Credentials& credentials,
                       dqapi_connection* handle, ErrorInfo& error) {
     // The wrapper's JavaScript has had the object already, and may have connected it.
     error = _error;
     if (error.failed() || !checkCanConnect(error)) {
         return;
     }
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     _is_owned_by_pool = true;
     _credentials = credentials;
     _parameters._conn_str = text;
@@ -190,14 +190,14 @@ void Connection::attachSession(dqapi_connection* handle) {
 }
 
 dqapi_connection* Connection::exchangeHandle(dqapi_connection* handle) {
-    ScopedLock const lock(_handle_mutex);
+    const ScopedLock lock(_handle_mutex);
     return _conn.exchange(handle);
 }
 
 // Disconnecting
 
-Napi::Value Connection::disconnect(Napi::CallbackInfo const& info) {
-    CheckedArguments const arguments = beginMethod(info, "disconnect([callback])", {optionalArgument(JS_FUNCTION)});
+Napi::Value Connection::disconnect(const Napi::CallbackInfo& info) {
+    const CheckedArguments arguments = beginMethod(info, "disconnect([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments) {
         return {};
     }
@@ -218,7 +218,7 @@ Napi::Value Connection::disconnect(Napi::CallbackInfo const& info) {
 }
 
 void Connection::disconnectWork(ErrorInfo& error, NoBaton&) {
-    ConnectionLock const lock(this);
+    const ConnectionLock lock(this);
     if (_conn == nullptr || !_is_connected || _is_disconnected) {
         getErrorMsg(AddonError::NotConnected, error);
         return;
@@ -249,7 +249,7 @@ void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
         OpenConnections::decrement();
         return;
     }
-    bool const isReusable =
+    const bool isReusable =
         (_pool || _settings._pooling) && (!_settings._cleanup_when_return_to_pool || clientClean(handle, error));
     if (_pool && _pool->isAlive()) {
         if (!isReusable) {
@@ -263,7 +263,7 @@ void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
 
 bool Connection::park(dqapi_connection* handle) {
     ConnectionPoolManager& pool = g_conn_pool_manager();
-    std::int32_t const limit = g_max_pool_size;
+    const std::int32_t limit = g_max_pool_size;
     return (limit <= 0 || pool.getConnectionCount() < limit) && pool.add(_identity, _settings, handle, _connect_time);
 }
 

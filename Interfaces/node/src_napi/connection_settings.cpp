@@ -16,9 +16,9 @@ namespace {
 using Settings = ConnectionSettings;
 
 /// False, with `flag` unchanged, when the text is no boolean word.
-bool readBoolean(std::string const& text, bool& flag) {
+bool readBoolean(const std::string& text, bool& flag) {
     bool valid = false;
-    bool const value = InterfacesCommon::validateAndGetBoolPropertyValue(text.c_str(), valid);
+    const bool value = InterfacesCommon::validateAndGetBoolPropertyValue(text.c_str(), valid);
     flag = valid ? value : flag;
     return valid;
 }
@@ -60,13 +60,13 @@ void setCheckInterval(Settings&, std::string& value) {
 void setIsolationLevel(Settings& settings, std::string& value) {
     constexpr std::string_view kLevels[] = {"READ UNCOMMITTED", "READ COMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
     toUpper(value);
-    auto const* const level = std::ranges::find(kLevels, value);
+    const auto* const level = std::ranges::find(kLevels, value);
     settings._isolation_level =
         level != std::end(kLevels) ? static_cast<std::int32_t>(level - kLevels) : readDecimalPrefix(value.c_str());
 }
 
 void setArrayLimit(Settings& settings, std::string& value) {
-    long long const mebibytes = std::clamp(std::strtoll(value.c_str(), nullptr, 10), -2048LL, 2048LL);
+    const long long mebibytes = std::clamp(std::strtoll(value.c_str(), nullptr, 10), -2048LL, 2048LL);
     settings._result_set_array_limit = static_cast<std::int32_t>(
         std::min<long long>(mebibytes * 1024 * 1024, std::numeric_limits<std::int32_t>::max()));
 }
@@ -117,16 +117,16 @@ constexpr Property kProperties[] = {
 };
 // clang-format on
 
-Property const* findProperty(std::string_view key) {
-    auto const* const found = std::ranges::find_if(
-        kProperties, [key](Property const& entry) { return compareString(key, entry.key, false); });
+const Property* findProperty(std::string_view key) {
+    const auto* const found = std::ranges::find_if(
+        kProperties, [key](const Property& entry) { return compareString(key, entry.key, false); });
     return found != std::end(kProperties) ? found : nullptr;
 }
 
 }  // namespace
 
 bool ConnectionSettings::checkProperty(std::string_view key, std::string& value) {
-    Property const* const property = findProperty(key);
+    const Property* const property = findProperty(key);
     if (property != nullptr) {
         property->apply(*this, value);
     }
@@ -134,8 +134,8 @@ bool ConnectionSettings::checkProperty(std::string_view key, std::string& value)
 }
 
 bool isDriverSpecificConnectionProperty(std::string_view pair) {
-    std::string_view const key = keyOfPair(pair);
-    if (Property const* const property = findProperty(key)) {
+    const std::string_view key = keyOfPair(pair);
+    if (const Property* const property = findProperty(key)) {
         return !property->belongsToImplicitPool;
     }
     return compareString(key, "useServerParameterTypes", false) || compareString(key, "dynatrace", false) ||

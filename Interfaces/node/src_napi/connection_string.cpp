@@ -6,6 +6,7 @@
 
 #include "Interfaces/node/src_napi/utils.hpp"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/impl/write_integer.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -30,8 +31,8 @@ bool startsWithQuote(std::string_view text) {
 
 /// Where the pair ends whose value begins at `start`: at its ";" or the end of the text. Nothing if it is malformed.
 std::optional<std::size_t> findEndOfValue(std::string_view text, std::size_t start) {
-    std::string_view const value = removeLeadingBlanks(text.substr(start));
-    std::size_t const separator = value.find(';');
+    const std::string_view value = removeLeadingBlanks(text.substr(start));
+    const std::size_t separator = value.find(';');
     std::size_t closing = 0;
     if (startsWithQuote(value)) {
         closing = value.find(value.front(), 1);
@@ -45,7 +46,7 @@ std::optional<std::size_t> findEndOfValue(std::string_view text, std::size_t sta
     if (closing == npos) {
         return std::nullopt;
     }
-    std::string_view const rest = removeLeadingBlanks(value.substr(closing + 1));
+    const std::string_view rest = removeLeadingBlanks(value.substr(closing + 1));
     return rest.empty() || rest.front() == ';' ? std::optional(text.size() - rest.size()) : std::nullopt;
 }
 
@@ -64,10 +65,10 @@ bool isUnreserved(char character) {
 
 template <class Predicate>
 std::string percentEncode(std::string_view text, Predicate isCopied) {
-    constexpr std::string_view kDigits = "0123456789abcdef";
+    constexpr const char* kDigits = zemtc::impl::hexCharTableLO();
     std::string encoded;
-    for (char const character : text) {
-        auto const byte = static_cast<unsigned char>(character);
+    for (const char character : text) {
+        const auto byte = static_cast<unsigned char>(character);
         if (isCopied(character)) {
             encoded += character;
         } else {
@@ -80,13 +81,17 @@ std::string percentEncode(std::string_view text, Predicate isCopied) {
 }  // namespace
 
 bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& error) {
-    std::size_t const equals = text.find('=');
-    if (equals == npos || !checkKeyLength(text.substr(0, equals), error)) {
+    const std::size_t equals = text.find('=');
+    if (text.find_first_not_of("; ") == npos || (equals != npos && !checkKeyLength(text.substr(0, equals), error))) {
         return false;
     }
-    std::size_t const start = equals + 1;
-    std::optional<std::size_t> const end = findEndOfValue(text, start);
-    if (!end || removeLeadingBlanks(text.substr(start)).empty()) {
+    const std::size_t start = equals + 1;
+    const std::optional<std::size_t> end = equals != npos ? findEndOfValue(text, start) : std::nullopt;
+    if (!end) {
+        getErrorMsgInvalidConnectionString(error);
+        return false;
+    }
+    if (removeLeadingBlanks(text.substr(start)).empty()) {
         return false;
     }
     attribute.key = removeBlanks(text.substr(0, equals));
@@ -94,6 +99,12 @@ bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& er
     attribute.value = unquoted(attribute.written);
     text.remove_prefix(std::min(*end + 1, text.size()));
     return true;
+}
+
+bool checkConnectionString(std::string_view text, ErrorInfo& error) {
+    for (Attribute attribute; searchAttribute(text, attribute, error);) {
+    }
+    return !error.failed();
 }
 
 void getErrorMsgInvalidConnectionString(ErrorInfo& error) {
@@ -132,12 +143,12 @@ void ConnectionStringWriter::addPair(std::string_view pair) {
     m_first = false;
 }
 
-void ConnectionStringWriter::addAttribute(Attribute const& attribute) {
+void ConnectionStringWriter::addAttribute(const Attribute& attribute) {
     add(attribute.key, readsBackAsItself(attribute.value) ? attribute.value : attribute.written);
 }
 
 void ConnectionStringWriter::addProperty(std::string_view key, std::string_view value) {
-    std::string const safeKey = percentEncode(key, [](char character) { return character != ';' && character != '='; });
+    const std::string safeKey = percentEncode(key, [](char character) { return character != ';' && character != '='; });
     if (isPasswordKey(key)) {
         add(safeKey, urlEncode(value));
     } else if (readsBackAsItself(value)) {
@@ -160,7 +171,7 @@ std::string urlDecode(std::string_view text) {
     std::string decoded;
     for (std::size_t index = 0; index < text.size(); ++index) {
         if (text[index] == '%' && index + 2 < text.size()) {
-            char const digits[] = {text[index + 1], text[index + 2], '\0'};
+            const char digits[] = {text[index + 1], text[index + 2], '\0'};
             decoded += static_cast<char>(std::strtol(digits, nullptr, 16));
             index += 2;
         } else {
@@ -171,9 +182,9 @@ std::string urlDecode(std::string_view text) {
 }
 
 bool isConnPropPairUidOrPwd(std::string_view pair, std::string& uid, std::string& pwd) {
-    std::size_t const equals = pair.find('=');
-    std::string_view const key = removeBlanks(keyOfPair(pair));
-    bool const isUid = compareString(key, "uid", false);
+    const std::size_t equals = pair.find('=');
+    const std::string_view key = removeBlanks(keyOfPair(pair));
+    const bool isUid = compareString(key, "uid", false);
     if (equals == npos || (!isUid && !compareString(key, "pwd", false))) {
         return false;
     }
@@ -190,12 +201,12 @@ bool isConnPropPairUidOrPwd(std::string_view pair, std::string& uid, std::string
 }
 
 std::string removeUidPwdFromConnString(std::string_view text, std::string& uid, std::string& pwd) {
-    std::vector<std::string_view> const pairs = splitPairs(text);
+    const std::vector<std::string_view> pairs = splitPairs(text);
     if (pairs.size() == 1) {
         return std::string(text);
     }
     ConnectionStringWriter others;
-    for (std::string_view const pair : pairs) {
+    for (const std::string_view pair : pairs) {
         if (!isConnPropPairUidOrPwd(pair, uid, pwd)) {
             others.addPair(pair);
         }

@@ -25,9 +25,12 @@ struct Attribute {
     std::string_view written;  ///< The value as it stands in the text, with its quotes or braces.
 };
 
-/// Reads the pair at the start of `text` and moves `text` behind it. False at the end and where the text is malformed;
-/// only a key that is too long is also an error.
+/// Reads the pair at the start of `text` and moves `text` behind it. False at the end, where a last pair without a
+/// value is dropped; false with an error for a malformed text and for a key that is too long.
 bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& error);
+
+/// Whether all pairs of the text can be read; if not, `error` says so.
+bool checkConnectionString(std::string_view text, ErrorInfo& error);
 
 /// The error for connect parameters that can't be handed on. It doesn't quote them: they hold passwords.
 void getErrorMsgInvalidConnectionString(ErrorInfo& error);
@@ -54,12 +57,12 @@ public:
     void addPair(std::string_view pair);
 
     /// A pair that was read from a text. Its value keeps its quotes or braces if it can't do without them.
-    void addAttribute(Attribute const& attribute);
+    void addAttribute(const Attribute& attribute);
 
     /// A pair from anywhere. What could end the pair is put in braces or encoded, and a password is always encoded.
     void addProperty(std::string_view key, std::string_view value);
 
-    std::string const& text() const { return m_text; }
+    const std::string& text() const { return m_text; }
 
 private:
     void add(std::string_view key, std::string_view value);

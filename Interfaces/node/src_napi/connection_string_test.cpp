@@ -17,25 +17,29 @@ Pairs readAll(std::string_view text) {
     for (Attribute attribute; searchAttribute(text, attribute, error);) {
         pairs.emplace_back(attribute.key, attribute.value);
     }
-    EXPECT_FALSE(error.failed());
+    if (error.failed()) {
+        pairs.emplace_back("error", std::to_string(error.code));
+    }
     return pairs;
 }
 
-TEST(ConnectionString, ReadsPairsUntilTheTextIsMalformed) {
-    std::pair<std::string_view, Pairs> const cases[] = {
+TEST(ConnectionString, ReadsPairsAndRefusesAMalformedText) {
+    const Pairs refused = {{"K", "1"}, {"error", "-20040"}};
+    const std::pair<std::string_view, Pairs> cases[] = {
         {" a = 1 ; b=x=y", {{"a", "1"}, {"b", "x=y"}}},
         {"K={a;b} ;L=' c;\" ';M=\"{d}\"", {{"K", "a;b"}, {"L", "c;\""}, {"M", "d"}}},
         {"K=a{b;c};L={ d }", {{"K", "a{b;c}"}, {"L", " d "}}},
         {"K=;L=1;M= ", {{"K", ""}, {"L", "1"}}},
         {"K=1;;L=2", {{"K", "1"}, {";L", "2"}}},
+        {"K=1; ;; ", {{"K", "1"}}},
         {"K={", {{"K", ""}}},
-        {"K=1;L", {{"K", "1"}}},
-        {"K=1;L='2;M=3", {{"K", "1"}}},
-        {"K=1;L={2;M=3", {{"K", "1"}}},
-        {"K=1;L='2'x;M=3", {{"K", "1"}}},
-        {"K=1;L={2}x;M=3", {{"K", "1"}}},
+        {"K=1;L", refused},
+        {"K=1;L='2;M=3", refused},
+        {"K=1;L={2;M=3", refused},
+        {"K=1;L='2'x;M=3", refused},
+        {"K=1;L={2}x;M=3", refused},
     };
-    for (auto const& [text, pairs] : cases) {
+    for (const auto& [text, pairs] : cases) {
         EXPECT_EQ(readAll(text), pairs) << text;
     }
 }
@@ -51,7 +55,7 @@ TEST(ConnectionString, SplitsOnlyOutsideQuotesAndBraces) {
 std::vector<std::string> troublesomeTexts() {
     std::vector<std::string> texts{""};
     for (std::size_t index = 0; texts[index].size() < 5; ++index) {
-        for (char const character : std::string_view("a;={}'\" ")) {
+        for (const char character : std::string_view("a;={}'\" ")) {
             texts.push_back(texts[index] + character);
         }
     }
@@ -59,11 +63,11 @@ std::vector<std::string> troublesomeTexts() {
 }
 
 TEST(ConnectionString, NoValueOfAnObjectAddsOrSwallowsAPair) {
-    for (std::string const& value : troublesomeTexts()) {
+    for (const std::string& value : troublesomeTexts()) {
         ConnectionStringWriter writer;
         writer.addProperty("K", value);
         writer.addProperty("L", "1");
-        Pairs const pairs = readAll(writer.text());
+        const Pairs pairs = readAll(writer.text());
         ASSERT_EQ(pairs.size(), 2) << writer.text();
         ASSERT_EQ(urlDecode(pairs[0].second), value) << writer.text();
         ASSERT_EQ(splitPairs(writer.text()).size(), 2) << writer.text();
@@ -71,21 +75,21 @@ TEST(ConnectionString, NoValueOfAnObjectAddsOrSwallowsAPair) {
 }
 
 TEST(ConnectionString, PairsOfATextReadTheSameOnceTheyAreWrittenBack) {
-    for (std::string const& value : troublesomeTexts()) {
-        std::string const text = "K=" + value + ";L=1";
+    for (const std::string& value : troublesomeTexts()) {
+        const std::string text = "K=" + value + ";L=1";
         ConnectionStringWriter writer;
         std::string_view rest = text;
         ErrorInfo error;
         for (Attribute attribute; searchAttribute(rest, attribute, error);) {
             writer.addAttribute(attribute);
         }
-        ASSERT_EQ(readAll(writer.text() + ";"), readAll(text)) << text;
+        ASSERT_TRUE(error.failed() || readAll(writer.text() + ";") == readAll(text)) << text;
     }
 }
 
 TEST(ConnectionString, WritesOrdinaryValuesAsTheyAreAndEncodesPasswords) {
     ConnectionStringWriter writer;
-    for (auto const& [key, value] :
+    for (const auto& [key, value] :
          Pairs{{"host", "h:1 %"}, {"Password", "a;=% -._~\xC3\xA4"}, {"passwd", "u;v"}, {"k;=", "{}"}}) {
         writer.addProperty(key, value);
     }
@@ -97,7 +101,7 @@ TEST(ConnectionString, TakesOutTheCredentials) {
     struct Case {
         std::string_view text, rest, uid, pwd;
     };
-    for (Case const& row : {
+    for (const Case& row : {
              Case{"host=h:1;UID=u; Pwd = a%20b ; c=S", "host=h:1; c=S", "u", "a b"},
              Case{"uid=first;uid={u;pwd=x};PWD='p;q';password=z;", "password=z;", "u;pwd=x", "p;q"},
              Case{"k={a;UID=v};uid", "k={a;UID=v};uid", "-", "-"},

@@ -15,7 +15,7 @@ void DataSendingRun::getErrorMsgFailed(ErrorInfo& error) {
 }
 
 void DataSendingRun::awaitPieces() {
-    ScopedLock const lock(_pending_send_mutex);
+    const ScopedLock lock(_pending_send_mutex);
     if (!_pending_send_cond.waitUnlessStopped(_pending_send_mutex, [this] { return _pending_send_count == 0; })) {
         fail();
     }
@@ -32,19 +32,19 @@ void DataSendingRun::close() {
 }
 
 bool DataSendingRun::mark(std::size_t index) {
-    bool const isFirst = !_param_data_sent[index];
+    const bool isFirst = !_param_data_sent[index];
     _param_data_sent[index] = true;
     return isFirst;
 }
 
 std::uint32_t DataSendingRun::announcePiece() {
-    ScopedLock const lock(_pending_send_mutex);
+    const ScopedLock lock(_pending_send_mutex);
     ++_pending_send_count;
     return _send_next_seq++;
 }
 
 DataSendingRun::Turn::Turn(DataSendingRun& run, std::uint32_t sequenceNumber) : m_run(run) {
-    ScopedLock const lock(run._send_mutex);
+    const ScopedLock lock(run._send_mutex);
     m_hasCome = run._send_turn_changed[sequenceNumber % kTurnConditions].waitUnlessStopped(
         run._send_mutex, [&] { return run._send_turn == sequenceNumber; });
 }
@@ -54,10 +54,10 @@ DataSendingRun::Turn::~Turn() {
         m_run.fail();
     }
     if (m_hasCome) {
-        ScopedLock const lock(m_run._send_mutex);
+        const ScopedLock lock(m_run._send_mutex);
         m_run._send_turn_changed[++m_run._send_turn % kTurnConditions].broadcast();
     }
-    ScopedLock const lock(m_run._pending_send_mutex);
+    const ScopedLock lock(m_run._pending_send_mutex);
     if (--m_run._pending_send_count == 0) {
         m_run._pending_send_cond.broadcast();
     }

@@ -36,7 +36,7 @@ public:
     void close();
 
     /// Which parameters have got a piece; null outside a run.
-    std::vector<bool> const* marks() const { return _sending_data ? &_param_data_sent : nullptr; }
+    const std::vector<bool>* marks() const { return _sending_data ? &_param_data_sent : nullptr; }
 
     /// Notes a piece for a parameter of the open run. Returns whether it is the first.
     bool mark(std::size_t index);
@@ -51,8 +51,8 @@ public:
     class Turn {
     public:
         Turn(DataSendingRun& run, std::uint32_t sequenceNumber);
-        Turn(Turn const&) = delete;
-        Turn& operator=(Turn const&) = delete;
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
         ~Turn();
 
         /// False when the pool was stopped before the turn came.

@@ -5,10 +5,10 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-void runDetached(std::function<void()> const& job) {
+void runDetached(const std::function<void()>& job) {
     try {
         std::thread(job).detach();
-    } catch (std::exception const&) {
+    } catch (const std::exception&) {
         job();
     }
 }

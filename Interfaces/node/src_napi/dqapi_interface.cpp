@@ -6,7 +6,7 @@ namespace orvik_talvo_client_2_28_20 {
 namespace {
 
 template <class Slot>
-bool bind(void* library, Slot& slot, char const* name) {
+bool bind(void* library, Slot& slot, const char* name) {
     slot = reinterpret_cast<Slot>(findEntryPoint(library, name));
     return slot != nullptr;
 }
@@ -15,7 +15,7 @@ bool bind(void* library, Slot& slot, char const* name) {
 
 constinit DQAPIInterface g_api{};
 
-int dqapi_initialize_interface(DQAPIInterface* api, char const* path) {
+int dqapi_initialize_interface(DQAPIInterface* api, const char* path) {
     *api = {};
     api->library = openDqapiLibrary(path);
     if (api->library == nullptr) {

@@ -103,7 +103,7 @@ extern DQAPIInterface g_api;
 /// Loads the library at `path`, or by its plain name when the path is null or can't be loaded, and binds its entry
 /// points. Returns 1 when all required ones are there, else 0. The first library that loads is kept for good, even if
 /// it lacks an entry point: later calls bind against it again, whatever their path.
-int dqapi_initialize_interface(DQAPIInterface* api, char const* path);
+int dqapi_initialize_interface(DQAPIInterface* api, const char* path);
 
 /// Empties a completely bound table. The library stays loaded and isn't told.
 void dqapi_finalize_interface(DQAPIInterface* api);

@@ -8,18 +8,18 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-constexpr char const* kLibraryStem = "libdqapi_r";
-constexpr char const* kLibraryName = "libdqapi_r.so";
+constexpr const char* kLibraryStem = "libdqapi_r";
+constexpr const char* kLibraryName = "libdqapi_r.so";
 
 /// What the library may depend on. The system's search doesn't look beside it, so these are loaded first.
-constexpr char const* kSiblings[] = {"libtuptasks17_r.so", "libtuplib17_r.so", "libtuprsa17_r.so"};
+constexpr const char* kSiblings[] = {"libtuptasks17_r.so", "libtuplib17_r.so", "libtuprsa17_r.so"};
 
-void* preloadVEXALibrary(std::string_view directory, char const* fileName) {
+void* preloadVEXALibrary(std::string_view directory, const char* fileName) {
     return dlopen(std::string(directory).append(fileName).c_str(), RTLD_LAZY);
 }
 
 /// Loads the named library, unless one has been loaded before.
-void* loadLibrary(char const* name) {
+void* loadLibrary(const char* name) {
     static void* library = nullptr;
     if (library == nullptr) {
         library = dlopen(name, RTLD_LAZY);
@@ -29,10 +29,10 @@ void* loadLibrary(char const* name) {
 
 }  // namespace
 
-void* openDqapiLibrary(char const* path) {
+void* openDqapiLibrary(const char* path) {
     if (path != nullptr) {
-        std::string_view const whole = path;
-        for (char const* sibling : kSiblings) {
+        const std::string_view whole = path;
+        for (const char* sibling : kSiblings) {
             preloadVEXALibrary(whole.substr(0, whole.find(kLibraryStem)), sibling);  // not every library has them
         }
         if (void* library = loadLibrary(path)) {
@@ -42,7 +42,7 @@ void* openDqapiLibrary(char const* path) {
     return loadLibrary(kLibraryName);
 }
 
-void* findEntryPoint(void* library, char const* name) {
+void* findEntryPoint(void* library, const char* name) {
     return dlsym(library, name);
 }
 

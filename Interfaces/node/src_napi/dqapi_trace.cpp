@@ -6,6 +6,7 @@
 
 #include "Interfaces/node/src_napi/dqapi_types.hpp"
 #include "zemt/impl/never_destroyed.hpp"
+#include "zemt/impl/write_integer.hpp"
 #include "zemt/ostream.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
@@ -20,7 +21,7 @@ namespace {
 constexpr std::size_t kShownBytes = 50;
 constexpr std::size_t kShownCharacters = 100;
 
-void printDirectionAndName(zemtc::ostream& stream, dqapi_data_direction direction, char const* name) {
+void printDirectionAndName(zemtc::ostream& stream, dqapi_data_direction direction, const char* name) {
     if (direction >= DIRECTION_INPUT && direction <= DIRECTION_INPUT_OUTPUT) {
         stream << "[" << direction << "] ";
     }
@@ -36,16 +37,16 @@ void printLengthIfCut(zemtc::ostream& stream, std::size_t length, std::size_t sh
 }
 
 void printBinary(zemtc::ostream& stream, std::string_view bytes) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
+    constexpr const char* kDigits = zemtc::impl::hexCharTableHI();
     stream << "0x";
-    for (unsigned char const byte : bytes.substr(0, kShownBytes)) {
+    for (const unsigned char byte : bytes.substr(0, kShownBytes)) {
         stream << kDigits[byte >> 4] << kDigits[byte & 15];
     }
     printLengthIfCut(stream, bytes.size(), kShownBytes);
 }
 
 void printText(zemtc::ostream& stream, std::string_view text) {
-    std::string_view const start = text.substr(0, kShownCharacters);
+    const std::string_view start = text.substr(0, kShownCharacters);
     stream.write(start.data(), static_cast<std::int64_t>(std::min(start.size(), start.find('\0'))));
     printLengthIfCut(stream, text.size(), kShownCharacters);
 }
@@ -111,13 +112,13 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_direction directio
     return stream;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_bind_param_info const& info) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_bind_param_info& info) {
     orvik_talvo_client_2_28_20::printDirectionAndName(stream, info.direction, info.name);
     return stream << "Type: " << info.native_type << ", Scale: " << info.scale << ", Precision: " << info.precision
                   << ", MaxSize: " << info.max_size;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_value const& value) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_data_value& value) {
     stream << "[" << value.type << "] ";
     if (value.is_address != 0) {
         stream << "[is address] ";
@@ -136,7 +137,7 @@ zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_value const& value
     return stream;
 }
 
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_bind_data const& binding) {
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_bind_data& binding) {
     orvik_talvo_client_2_28_20::printDirectionAndName(stream, binding.direction, binding.name);
     return stream << binding.value;
 }

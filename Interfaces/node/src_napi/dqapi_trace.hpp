@@ -14,7 +14,7 @@ public:
 
     InterfacesCommon::TraceStreamer& getTraceStreamer() { return m_streamer; }
 
-    void write(char const*, std::size_t) override {}
+    void write(const char*, std::size_t) override {}
     void setCurrentTypeAndLevel(InterfacesCommon::Trace::Type, Corvane_TraceLevel) override {}
 
 private:
@@ -32,8 +32,8 @@ DQAPITracer* createGlobalDQAPITracer(zemtc::allocator& allocator);
 zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_native_type type);
 zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_type type);
 zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_direction direction);
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_bind_param_info const& info);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_bind_param_info& info);
 
 /// Long texts and binaries are cut, and followed by their length.
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_data_value const& value);
-zemtc::ostream& operator<<(zemtc::ostream& stream, dqapi_bind_data const& binding);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_data_value& value);
+zemtc::ostream& operator<<(zemtc::ostream& stream, const dqapi_bind_data& binding);

@@ -18,7 +18,7 @@ TEST(DqapiTrace, PrintsAValueByItsTypeAndLength) {
         std::string bytes;
         std::string expected;
     };
-    Row const rows[] = {
+    const Row rows[] = {
         {A_BINARY, "\x0A\xFF\x00"s, "[A_BINARY] 0x0AFF00"},
         {A_BINARY, std::string(51, '\x11'), "[A_BINARY] 0x" + std::string(100, '1') + "... [51]"},
         {A_STRING, std::string(120, 'x'), "[A_STRING] " + std::string(100, 'x') + "... [120]"},
@@ -30,7 +30,7 @@ TEST(DqapiTrace, PrintsAValueByItsTypeAndLength) {
         {A_FLOAT, "\x00\x00\xC0\x3F"s, "[A_FLOAT] 1.5"},
         {A_INVALID_TYPE, "x", "[A_INVALID_TYPE] <unknown>"},
     };
-    for (Row const& row : rows) {
+    for (const Row& row : rows) {
         std::vector<char> exact(row.bytes.begin(), row.bytes.end());
         std::size_t length = exact.size();
         EXPECT_EQ(printed(dqapi_data_value{exact.data(), 256, &length, row.type, nullptr, 0}), row.expected);

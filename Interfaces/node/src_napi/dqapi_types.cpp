@@ -2,7 +2,7 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-char const* getTypeName(dqapi_data_type type) {
+const char* getTypeName(dqapi_data_type type) {
     switch (type) {
     case A_INVALID_TYPE: return "INVALID_TYPE";
     case A_BINARY: return "BINARY";
@@ -21,7 +21,7 @@ char const* getTypeName(dqapi_data_type type) {
     return "UNKNOWN";
 }
 
-char const* getNativeTypeName(dqapi_native_type type) {
+const char* getNativeTypeName(dqapi_native_type type) {
     switch (type) {
     case NATIVE_NULL: return "NULL";
     case NATIVE_DATE: return "DATE";

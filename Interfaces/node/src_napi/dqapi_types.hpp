@@ -1,17 +1,19 @@
 // Names and groups of the C API's types.
 #pragma once
 
+#include <cstdint>
 #include <cstring>
+#include <utility>
 
 #include "Interfaces/node/dqapi/dqapi.h"
 
 namespace orvik_talvo_client_2_28_20 {
 
 /// The `typeName` of a column or parameter description.
-char const* getTypeName(dqapi_data_type type);
+const char* getTypeName(dqapi_data_type type);
 
 /// The `nativeTypeName` of a column or parameter description.
-char const* getNativeTypeName(dqapi_native_type type);
+const char* getNativeTypeName(dqapi_native_type type);
 
 /// Whether a column of this type is read value by value instead of being bound.
 constexpr bool nativeTypeIsLob(dqapi_native_type type) {
@@ -24,9 +26,16 @@ constexpr bool nativeTypeIsString(dqapi_native_type type) {
            type == NATIVE_NCHAR || type == NATIVE_NCHAR_ALT || type == NATIVE_NVARCHAR || type == NATIVE_LONG_NVARCHAR;
 }
 
+/// Whether a JavaScript number holds this integer and its neighbours exactly. Any other reaches JavaScript as text.
+template <class Integer>
+constexpr bool isSafeInteger(Integer number) {
+    constexpr std::int64_t kLargest = (std::int64_t{1} << 53) - 1;
+    return std::cmp_greater_equal(number, -kLargest) && std::cmp_less_equal(number, kLargest);
+}
+
 /// Reads a number from a value buffer, which need not be aligned.
 template <class Number>
-Number loadNumber(char const* buffer) {
+Number loadNumber(const char* buffer) {
     Number number;
     std::memcpy(&number, buffer, sizeof number);
     return number;

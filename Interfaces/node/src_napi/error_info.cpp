@@ -9,7 +9,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-char const* fixedText(AddonError code) {
+const char* fixedText(AddonError code) {
     // clang-format off
     switch (code) {
     case AddonError::InvalidObject: return "Invalid Object";
@@ -80,7 +80,7 @@ void getErrorMsg(AddonError code, std::string message, ErrorInfo& error) {
 }
 
 void getErrorMsg(dqapi_connection* connection, ErrorInfo& error) {
-    std::size_t const length = g_api.vexel_error_length(connection);
+    const std::size_t length = g_api.vexel_error_length(connection);
     if (length == 0) {
         return;
     }
@@ -88,7 +88,7 @@ void getErrorMsg(dqapi_connection* connection, ErrorInfo& error) {
     std::string message(length, '\0');
     char sqlState[7] = {};
     g_api.vexel_sqlstate(connection, sqlState, sizeof sqlState - 1);
-    std::int32_t const code = g_api.vexel_error(connection, message.data(), length);
+    const std::int32_t code = g_api.vexel_error(connection, message.data(), length);
     message.resize(std::strlen(message.c_str()));
     error = {code, std::move(message), sqlState};
 }

@@ -12,7 +12,7 @@ namespace {
 
 using Fields = std::tuple<std::int32_t, std::string, std::string>;
 
-Fields fieldsOf(ErrorInfo const& error) {
+Fields fieldsOf(const ErrorInfo& error) {
     return {error.code, error.message, error.sqlState};
 }
 
@@ -39,7 +39,7 @@ TEST(ErrorInfo, KeepsACodeThatHasNoText) {
 }
 
 TEST(ErrorInfo, ReadsTheLibrarysTextWithOrWithoutItsNul) {
-    for (std::string_view const text : {std::string_view("full"), std::string_view("full", 5)}) {
+    for (const std::string_view text : {std::string_view("full"), std::string_view("full", 5)}) {
         setLibraryError(text);
         ErrorInfo error;
         getErrorMsg(nullptr, error);
@@ -48,7 +48,7 @@ TEST(ErrorInfo, ReadsTheLibrarysTextWithOrWithoutItsNul) {
 }
 
 TEST(ErrorInfo, TakesNoTextForNoErrorUnlessTheCallHasFailed) {
-    for (std::string_view const text : {std::string_view(), std::string_view("", 1)}) {
+    for (const std::string_view text : {std::string_view(), std::string_view("", 1)}) {
         setLibraryError(text);
         ErrorInfo error;
         getErrorMsg(nullptr, error);

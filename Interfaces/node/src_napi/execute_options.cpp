@@ -7,7 +7,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-bool textIs(Napi::Value const& value, std::string_view word) {
+bool textIs(const Napi::Value& value, std::string_view word) {
     std::string text;
     convertToString(value, text);
     return compareString(text, word, false);
@@ -15,7 +15,7 @@ bool textIs(Napi::Value const& value, std::string_view word) {
 
 }  // namespace
 
-void BaseExecuteOptions::getExecuteOption(std::string_view name, Napi::Value const& value) {
+void BaseExecuteOptions::getExecuteOption(std::string_view name, const Napi::Value& value) {
     if (compareString(name, "communicationTimeout", false)) {
         convertToUInt(value, communicationTimeout);
     } else if (compareString(name, "useServerParameterTypes", false)) {
@@ -27,13 +27,13 @@ void BaseExecuteOptions::getExecuteOption(std::string_view name, Napi::Value con
     }
 }
 
-bool BaseExecuteOptions::getExecuteOptions(Napi::Value const& options) {
+bool BaseExecuteOptions::getExecuteOptions(const Napi::Value& options) {
     return !options.IsObject() ||
            forEachProperty(options.As<Napi::Object>(),
-                           [this](std::string_view name, Napi::Value const& value) { getExecuteOption(name, value); });
+                           [this](std::string_view name, const Napi::Value& value) { getExecuteOption(name, value); });
 }
 
-void ExecuteOptions::getExecuteOption(std::string_view name, Napi::Value const& value) {
+void ExecuteOptions::getExecuteOption(std::string_view name, const Napi::Value& value) {
     if (compareString(name, "nestTables", false)) {
         nestTables = textIs(value, "true");
     } else if (compareString(name, "rowsAsArray", false)) {
@@ -45,9 +45,9 @@ void ExecuteOptions::getExecuteOption(std::string_view name, Napi::Value const& 
     }
 }
 
-bool CancelOptions::getCancelOptions(Napi::Object const& options) {
+bool CancelOptions::getCancelOptions(const Napi::Object& options) {
     bool found = false;
-    forEachProperty(options, [&](std::string_view name, Napi::Value const& value) {
+    forEachProperty(options, [&](std::string_view name, const Napi::Value& value) {
         if (compareString(name, "abortTimeout", false)) {
             convertToInt(value, abortTimeout);
             found = true;

@@ -17,10 +17,10 @@ class BaseExecuteOptions {
 public:
     virtual ~BaseExecuteOptions() = default;
 
-    virtual void getExecuteOption(std::string_view name, Napi::Value const& value);
+    virtual void getExecuteOption(std::string_view name, const Napi::Value& value);
 
     /// Reads all properties of `options`, if it is an object. False, with the exception pending, when a getter threw.
-    bool getExecuteOptions(Napi::Value const& options);
+    bool getExecuteOptions(const Napi::Value& options);
 
     std::uint32_t communicationTimeout = 0;
     bool useServerParameterTypes = false;
@@ -35,7 +35,7 @@ class ExecuteOptions final : public BaseExecuteOptions {
 public:
     static constexpr std::int32_t kNoQueryTimeout = -1;
 
-    void getExecuteOption(std::string_view name, Napi::Value const& value) override;
+    void getExecuteOption(std::string_view name, const Napi::Value& value) override;
 
     bool nestTables = false;
     bool rowsAsArray = false;
@@ -48,7 +48,7 @@ class ExecuteBatchOptions final : public BaseExecuteOptions {};
 /// The baton of `cancel`. The options are accepted, but the C API has no use for them.
 struct CancelOptions {
     /// Returns whether the object has the property "abortTimeout".
-    bool getCancelOptions(Napi::Object const& options);
+    bool getCancelOptions(const Napi::Object& options);
 
     std::int32_t abortTimeout = 0;
 };

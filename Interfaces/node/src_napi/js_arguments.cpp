@@ -5,7 +5,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-int findCallback(Napi::CallbackInfo const& info) {
+int findCallback(const Napi::CallbackInfo& info) {
     for (std::size_t index = 0; index < info.Length(); ++index) {
         if (info[index].IsFunction()) {
             return static_cast<int>(index);
@@ -14,14 +14,14 @@ int findCallback(Napi::CallbackInfo const& info) {
     return kNoCallback;
 }
 
-bool isBooleanWord(Napi::Value const& value) {
+bool isBooleanWord(const Napi::Value& value) {
     bool meaning = false;
     return convertToBool(value, meaning);
 }
 
 }  // namespace
 
-JSType getJSType(Napi::Value const& value) {
+JSType getJSType(const Napi::Value& value) {
     switch (value.Type()) {
     case napi_undefined: return JS_UNDEFINED;
     case napi_null: return JS_NULL;
@@ -37,10 +37,10 @@ JSType getJSType(Napi::Value const& value) {
 }
 
 std::string getJSTypeName(std::uint32_t mask) {
-    static constexpr char const* kNamesByBit[] = {"undefined", "null",   "string", "boolean", "number", "function",
+    static constexpr const char* kNamesByBit[] = {"undefined", "null",   "string", "boolean", "number", "function",
                                                   "array",     "object", "buffer", "symbol",  "bigint", "unknown type"};
     std::string names;
-    for (char const* name : kNamesByBit) {
+    for (const char* name : kNamesByBit) {
         if ((mask & 1) != 0) {
             names.append(names.empty() ? "" : "|").append(name);
         }
@@ -49,17 +49,17 @@ std::string getJSTypeName(std::uint32_t mask) {
     return names;
 }
 
-CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* function,
+CheckedArguments checkParameters(const Napi::CallbackInfo& info, const char* function,
                                  std::initializer_list<ArgumentRule> rules, Callback callback) {
     CheckedArguments checked;
     if (callback == Callback::Possible) {
         checked.callbackIndex = findCallback(info);
     }
     std::size_t index = 0;
-    for (ArgumentRule const& rule : rules) {
-        Napi::Value const value = index < info.Length() ? info[index] : Napi::Value();
-        JSType const type = getJSType(value);
-        bool const isFirstMissing = index == info.Length();  // judged by its optional flag alone
+    for (const ArgumentRule& rule : rules) {
+        const Napi::Value value = index < info.Length() ? info[index] : Napi::Value();
+        const JSType type = getJSType(value);
+        const bool isFirstMissing = index == info.Length();  // judged by its optional flag alone
         if (!isFirstMissing && ((rule.types & type) != 0 || (rule.types == JS_BOOLEAN && isBooleanWord(value)))) {
             checked.presentMask |= 1U << index;
         } else if (!rule.optional || (type != JS_UNDEFINED && type != JS_NULL)) {
@@ -73,15 +73,15 @@ CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* fun
     return checked;
 }
 
-bool GetDataRange::read(Napi::CallbackInfo const& info, int callbackIndex, std::int32_t leastLength) {
-    auto const refuse = [&](char const* text) {
+bool GetDataRange::read(const Napi::CallbackInfo& info, int callbackIndex, std::int32_t leastLength) {
+    const auto refuse = [&](const char* text) {
         throwError(info, AddonError::InvalidArguments, text, callbackIndex);
         return false;
     };
     dataOffset = info[1].As<Napi::Number>().Int32Value();
-    std::span<char> const buffer = bytesOfBuffer(info[2]);
-    std::int64_t const bufferOffset = info[3].As<Napi::Number>().Int32Value();
-    std::int64_t const length = info[4].As<Napi::Number>().Int32Value();
+    const std::span<char> buffer = bytesOfBuffer(info[2]);
+    const std::int64_t bufferOffset = info[3].As<Napi::Number>().Int32Value();
+    const std::int64_t length = info[4].As<Napi::Number>().Int32Value();
     if (dataOffset < 0) {
         return refuse("Invalid dataOffset.");
     }

@@ -29,7 +29,7 @@ enum JSType : std::uint32_t {
 };
 
 /// An empty handle counts as undefined.
-JSType getJSType(Napi::Value const& value);
+JSType getJSType(const Napi::Value& value);
 
 /// The names of the types in `mask`, joined by "|".
 std::string getJSTypeName(std::uint32_t mask);
@@ -64,7 +64,7 @@ enum class Callback { Possible, Never };
 
 /// Holds the arguments against `rules`. On a mismatch the error, which names `function`, has been thrown or is on its
 /// way to the callback.
-CheckedArguments checkParameters(Napi::CallbackInfo const& info, char const* function,
+CheckedArguments checkParameters(const Napi::CallbackInfo& info, const char* function,
                                  std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
 
 /// Which bytes of a value a `getData(index, dataOffset, buffer, bufferOffset, length)` wants, and where.
@@ -73,7 +73,7 @@ struct GetDataRange {
     std::span<char> destination;
 
     /// Reads arguments that have passed `checkParameters`. On false the error has been reported as there.
-    bool read(Napi::CallbackInfo const& info, int callbackIndex, std::int32_t leastLength);
+    bool read(const Napi::CallbackInfo& info, int callbackIndex, std::int32_t leastLength);
 };
 
 }  // namespace orvik_talvo_client_2_28_20

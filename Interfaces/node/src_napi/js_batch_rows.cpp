@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t kObjectTypes = JS_ARRAY | JS_OBJECT | JS_FUNCTION;
 
 /// Nothing when the value is no array, or stands for a getter that threw.
-std::optional<std::uint32_t> arrayLength(Napi::Value const& value) {
+std::optional<std::uint32_t> arrayLength(const Napi::Value& value) {
     return value.IsArray() ? std::optional(value.As<Napi::Array>().Length()) : std::nullopt;
 }
 
@@ -33,8 +33,8 @@ bool refuseColumn(std::size_t column, ErrorInfo& error) {
 
 }  // namespace
 
-bool BatchRows::allHaveLength(Napi::Value const& rows, std::uint32_t length) {
-    std::uint32_t const rowCount = arrayLength(rows).value_or(0);
+bool BatchRows::allHaveLength(const Napi::Value& rows, std::uint32_t length) {
+    const std::uint32_t rowCount = arrayLength(rows).value_or(0);
     for (std::uint32_t row = 0; row < rowCount; ++row) {
         if (arrayLength(rows.As<Napi::Array>().Get(row)) != length) {
             return false;
@@ -47,18 +47,18 @@ template <class Visitor>
 bool BatchRows::forEachValue(Visitor visit) const {
     // Handles that are given back soon stay in the cache, and the collector needn't go through them.
     constexpr std::uint32_t kRowsPerScope = 128;
-    Napi::Env const env = m_rows.Env();
+    const Napi::Env env = m_rows.Env();
     std::optional<Napi::HandleScope> scope;
     for (std::uint32_t row = 0; row < m_parameters.rowCount; ++row) {
         if (row % kRowsPerScope == 0) {
             scope.emplace(env);
         }
-        Napi::Value const values = m_rows.As<Napi::Array>().Get(row);
+        const Napi::Value values = m_rows.As<Napi::Array>().Get(row);
         if (arrayLength(values) != m_parameters.valuesPerRow) {
             return false;
         }
         for (std::uint32_t column = 0; column < m_parameters.valuesPerRow; ++column) {
-            Napi::Value const value = values.As<Napi::Array>().Get(column);
+            const Napi::Value value = values.As<Napi::Array>().Get(column);
             if (value.IsEmpty() || !visit(column, value, getJSType(value))) {
                 return false;
             }
@@ -74,7 +74,7 @@ void BatchRows::startColumns(std::size_t count) {
     }
 }
 
-BatchRows::Conversion BatchRows::convert(std::size_t column, Napi::Value const& value, JSType type,
+BatchRows::Conversion BatchRows::convert(std::size_t column, const Napi::Value& value, JSType type,
                                          std::optional<dqapi_data_type> serverType, JSType hint) {
     Parameter parameter;
     // An object could only announce pieces, which a batch can't have.
@@ -98,19 +98,19 @@ bool BatchRows::read() {
     startColumns(m_parameters.valuesPerRow);
     m_typesFound.resize(m_parameters.valuesPerRow);
     m_isConverted = true;
-    return forEachValue([this](std::size_t column, Napi::Value const& value, JSType type) {
+    return forEachValue([this](std::size_t column, const Napi::Value& value, JSType type) {
         m_typesFound[column] |= type;
         m_isConverted = m_isConverted && convert(column, value, type, std::nullopt, kNoTypeHint) == Conversion::Done;
         return true;
     });
 }
 
-bool BatchRows::checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error) {
+bool BatchRows::checkColumnTypes(const std::vector<dqapi_bind_param_info>& descriptions, ErrorInfo& error) {
     if (m_useServerTypes) {
         return true;
     }
     std::vector<dqapi_native_type> inputTypes;
-    for (dqapi_bind_param_info const& description : descriptions) {
+    for (const dqapi_bind_param_info& description : descriptions) {
         if (isInput(description.direction)) {
             inputTypes.push_back(description.native_type);
         }
@@ -130,14 +130,14 @@ bool BatchRows::checkColumnTypes(std::vector<dqapi_bind_param_info> const& descr
 
 bool BatchRows::getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, ErrorInfo& error) {
     if (!m_isConverted) {
-        std::vector<InputDescription> const inputs = m_useServerTypes ? describeInputs(stmt) : decltype(inputs)();
-        std::size_t const given = m_parameters.valuesPerRow;
+        const std::vector<InputDescription> inputs = m_useServerTypes ? describeInputs(stmt) : decltype(inputs)();
+        const std::size_t given = m_parameters.valuesPerRow;
         startColumns(m_useServerTypes ? std::min(given, inputs.size()) : given);
-        bool const isComplete = forEachValue([&](std::size_t column, Napi::Value const& value, JSType type) {
+        const bool isComplete = forEachValue([&](std::size_t column, const Napi::Value& value, JSType type) {
             if (column >= m_parameters.inputs.size()) {
                 return true;
             }
-            Conversion const outcome = m_useServerTypes ? convert(column, value, type, inputs[column].type, kNoTypeHint)
+            const Conversion outcome = m_useServerTypes ? convert(column, value, type, inputs[column].type, kNoTypeHint)
                                                         : convert(column, value, type, std::nullopt, m_hints[column]);
             return outcome == Conversion::Incompatible ? refuseColumn(column, error) : outcome == Conversion::Done;
         });

@@ -20,15 +20,15 @@ namespace orvik_talvo_client_2_28_20 {
 class BatchRows {
 public:
     /// Whether `rows` is an array that holds nothing but arrays of `length` elements, and at least one.
-    static bool allHaveLength(Napi::Value const& rows, std::uint32_t length);
+    static bool allHaveLength(const Napi::Value& rows, std::uint32_t length);
 
-    BatchRows(Napi::Value const& rows, bool useServerTypes) : m_rows(rows), m_useServerTypes(useServerTypes) {}
+    BatchRows(const Napi::Value& rows, bool useServerTypes) : m_rows(rows), m_useServerTypes(useServerTypes) {}
 
     /// False when the argument is no array of arrays of one length above 0.
     bool read();
 
     /// Without server types, decides how each column is converted. It may mix texts with one other type.
-    bool checkColumnTypes(std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error);
+    bool checkColumnTypes(const std::vector<dqapi_bind_param_info>& descriptions, ErrorInfo& error);
 
     /// Hands over the converted values. `stmt` describes the server types, and is not used once a getter has run.
     bool getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, ErrorInfo& error);
@@ -41,7 +41,7 @@ private:
     bool forEachValue(Visitor visit) const;
 
     void startColumns(std::size_t count);
-    Conversion convert(std::size_t column, Napi::Value const& value, JSType type,
+    Conversion convert(std::size_t column, const Napi::Value& value, JSType type,
                        std::optional<dqapi_data_type> serverType, JSType hint);
 
     Napi::Value m_rows;

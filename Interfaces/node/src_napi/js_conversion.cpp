@@ -7,8 +7,8 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-std::string numberText(Napi::Number const& number) {
-    double const value = number.DoubleValue();
+std::string numberText(const Napi::Number& number) {
+    const double value = number.DoubleValue();
     if (std::trunc(value) == value) {
         return std::to_string(number.Int64Value());
     }
@@ -18,10 +18,10 @@ std::string numberText(Napi::Number const& number) {
 
 /// Stores the number at the start of a string, cut toward zero, unless it is outside the integer's range.
 template <class Integer>
-bool convertText(Napi::Value const& value, Integer& result) {
-    std::string const text = value.As<Napi::String>().Utf8Value();
-    NumberPrefix const number = readNumberPrefix(text.c_str());
-    double const whole = std::trunc(number.value);
+bool convertText(const Napi::Value& value, Integer& result) {
+    const std::string text = value.As<Napi::String>().Utf8Value();
+    const NumberPrefix number = readNumberPrefix(text.c_str());
+    const double whole = std::trunc(number.value);
     if (!(whole >= std::numeric_limits<Integer>::min() && whole <= std::numeric_limits<Integer>::max())) {
         return false;
     }
@@ -31,7 +31,7 @@ bool convertText(Napi::Value const& value, Integer& result) {
 
 }  // namespace
 
-bool convertToString(Napi::Value const& value, std::string& result) {
+bool convertToString(const Napi::Value& value, std::string& result) {
     switch (value.Type()) {
     case napi_string: result = value.As<Napi::String>().Utf8Value(); return true;
     case napi_number: result = numberText(value.As<Napi::Number>()); return true;
@@ -40,7 +40,7 @@ bool convertToString(Napi::Value const& value, std::string& result) {
     }
 }
 
-bool convertToInt(Napi::Value const& value, std::int32_t& result) {
+bool convertToInt(const Napi::Value& value, std::int32_t& result) {
     result = -1;
     if (value.IsNumber()) {
         result = value.As<Napi::Number>().Int32Value();
@@ -49,7 +49,7 @@ bool convertToInt(Napi::Value const& value, std::int32_t& result) {
     return value.IsString() && convertText(value, result);
 }
 
-bool convertToUInt(Napi::Value const& value, std::uint32_t& result) {
+bool convertToUInt(const Napi::Value& value, std::uint32_t& result) {
     result = 0;
     if (value.IsNumber()) {
         result = value.As<Napi::Number>().Uint32Value();
@@ -58,7 +58,7 @@ bool convertToUInt(Napi::Value const& value, std::uint32_t& result) {
     return value.IsString() && convertText(value, result);
 }
 
-bool convertToBool(Napi::Value const& value, bool& result) {
+bool convertToBool(const Napi::Value& value, bool& result) {
     if (value.IsBoolean()) {
         result = value.As<Napi::Boolean>().Value();
         return true;
@@ -66,16 +66,16 @@ bool convertToBool(Napi::Value const& value, bool& result) {
     return value.IsString() && convertToBool(std::string_view(value.As<Napi::String>().Utf8Value()), result);
 }
 
-int getString(Napi::Value const& value, std::string& result) {
+int getString(const Napi::Value& value, std::string& result) {
     result.clear();
     int taken = 0;
-    auto const take = [&](Napi::Value const& element) {
+    const auto take = [&](const Napi::Value& element) {
         if (element.IsString()) {
             result.append(taken++ > 0 ? "\n" : "").append(element.As<Napi::String>().Utf8Value());
         }
     };
     if (value.IsArray()) {
-        auto const array = value.As<Napi::Array>();
+        const auto array = value.As<Napi::Array>();
         for (std::uint32_t index = 0, count = array.Length(); index < count; ++index) {
             take(array.Get(index));
         }
@@ -85,7 +85,7 @@ int getString(Napi::Value const& value, std::string& result) {
     return taken;
 }
 
-std::span<char> bytesOfBuffer(Napi::Value const& buffer) {
+std::span<char> bytesOfBuffer(const Napi::Value& buffer) {
     void* data = nullptr;
     std::size_t size = 0;
     napi_get_buffer_info(buffer.Env(), buffer, &data, &size);

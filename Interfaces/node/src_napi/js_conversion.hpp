@@ -15,35 +15,35 @@ namespace orvik_talvo_client_2_28_20 {
 
 /// A string as it is, a whole number in decimal, any other number with six decimals, a boolean as "true" or "false".
 /// Anything else gives the empty text.
-bool convertToString(Napi::Value const& value, std::string& result);
+bool convertToString(const Napi::Value& value, std::string& result);
 
 /// A number or a numeric text, cut to 32 bits; anything else gives -1. A text with more behind its number stores the
 /// number but counts as not converted.
-bool convertToInt(Napi::Value const& value, std::int32_t& result);
+bool convertToInt(const Napi::Value& value, std::int32_t& result);
 
 /// The same unsigned; anything else gives 0.
-bool convertToUInt(Napi::Value const& value, std::uint32_t& result);
+bool convertToUInt(const Napi::Value& value, std::uint32_t& result);
 
 /// A boolean or a boolean word; anything else leaves `result` alone.
-bool convertToBool(Napi::Value const& value, bool& result);
+bool convertToBool(const Napi::Value& value, bool& result);
 
 /// A string, or the strings of an array joined by line ends. Returns how many were taken.
-int getString(Napi::Value const& value, std::string& result);
+int getString(const Napi::Value& value, std::string& result);
 
 /// The memory of a `Buffer` or of any other view: whatever its elements are, it counts in bytes.
-std::span<char> bytesOfBuffer(Napi::Value const& buffer);
+std::span<char> bytesOfBuffer(const Napi::Value& buffer);
 
 /// Calls `visit(name, value)` for each property that a for-in loop would list, in that order. Returns false, with the
 /// exception pending, when a getter or a proxy threw.
 template <class Visitor>
-bool forEachProperty(Napi::Object const& object, Visitor visit) {
-    Napi::Array const names = object.GetPropertyNames();
+bool forEachProperty(const Napi::Object& object, Visitor visit) {
+    const Napi::Array names = object.GetPropertyNames();
     if (names.IsEmpty()) {
         return false;
     }
     for (std::uint32_t index = 0, count = names.Length(); index < count; ++index) {
-        Napi::Value const name = names.Get(index);
-        Napi::Value const value = object.Get(name);
+        const Napi::Value name = names.Get(index);
+        const Napi::Value value = object.Get(name);
         if (value.IsEmpty()) {
             return false;
         }

@@ -8,7 +8,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-void throwAtOnce(Napi::Env env, ErrorInfo const& error) {
+void throwAtOnce(Napi::Env env, const ErrorInfo& error) {
     if (canRunJavaScript(env)) {
         napi_throw(env, createError(env, error));
     }
@@ -18,20 +18,20 @@ void throwAtOnce(Napi::Env env, ErrorInfo const& error) {
 
 bool canRunJavaScript(Napi::Env env) {
     // Node-API has no such question, but refuses in both cases every function that might run JavaScript.
-    napi_value const undefined = env.Undefined();
+    const napi_value undefined = env.Undefined();
     bool equal = false;
     return napi_strict_equals(env, undefined, undefined, &equal) == napi_ok;
 }
 
-Napi::Value createError(Napi::Env env, ErrorInfo const& error) {
-    Napi::String const message = Napi::String::New(env, error.message);
+Napi::Value createError(Napi::Env env, const ErrorInfo& error) {
+    const Napi::String message = Napi::String::New(env, error.message);
     napi_value created = nullptr;
     if (napi_create_error(env, nullptr, message, &created) != napi_ok) {
         return env.Undefined();
     }
     // Defined rather than assigned: the message that an Error is born with isn't enumerable, and would be missing
     // from JSON and from copies.
-    napi_property_descriptor const properties[] = {
+    const napi_property_descriptor properties[] = {
         Napi::PropertyDescriptor::Value("code", Napi::Number::New(env, error.code), napi_default_jsproperty),
         Napi::PropertyDescriptor::Value("message", message, napi_default_jsproperty),
         Napi::PropertyDescriptor::Value("sqlState", Napi::String::New(env, error.sqlState), napi_default_jsproperty),
@@ -40,13 +40,13 @@ Napi::Value createError(Napi::Env env, ErrorInfo const& error) {
     return {env, created};
 }
 
-void checkError(Napi::Env env, ErrorInfo const& error) {
+void checkError(Napi::Env env, const ErrorInfo& error) {
     if (error.failed()) {
         throwAtOnce(env, error);
     }
 }
 
-void throwError(Napi::CallbackInfo const& info, ErrorInfo const& error, int callbackIndex) {
+void throwError(const Napi::CallbackInfo& info, const ErrorInfo& error, int callbackIndex) {
     if (callbackIndex < 0) {
         throwAtOnce(info.Env(), error);
     } else if (canRunJavaScript(info.Env())) {
@@ -54,32 +54,32 @@ void throwError(Napi::CallbackInfo const& info, ErrorInfo const& error, int call
     }
 }
 
-void throwError(Napi::CallbackInfo const& info, AddonError code, int callbackIndex) {
+void throwError(const Napi::CallbackInfo& info, AddonError code, int callbackIndex) {
     ErrorInfo error;
     getErrorMsg(code, error);
     throwError(info, error, callbackIndex);
 }
 
-void throwError(Napi::CallbackInfo const& info, AddonError code, std::string message, int callbackIndex) {
+void throwError(const Napi::CallbackInfo& info, AddonError code, std::string message, int callbackIndex) {
     ErrorInfo error;
     getErrorMsg(code, std::move(message), error);
     throwError(info, error, callbackIndex);
 }
 
-void throwError(Napi::CallbackInfo const& info, dqapi_connection* connection, int callbackIndex) {
+void throwError(const Napi::CallbackInfo& info, dqapi_connection* connection, int callbackIndex) {
     ErrorInfo error;
     getFailureMsg(connection, error);
     throwError(info, error, callbackIndex);
 }
 
-void throwErrorIP(Napi::CallbackInfo const& info, int index, std::string_view function, std::string_view expected,
+void throwErrorIP(const Napi::CallbackInfo& info, int index, std::string_view function, std::string_view expected,
                   std::string_view received, int callbackIndex) {
     ErrorInfo error;
     getErrorMsgIP(index, function, expected, received, error);
     throwError(info, error, callbackIndex);
 }
 
-void asyncReturnUndefined(Napi::Function const& callback) {
+void asyncReturnUndefined(const Napi::Function& callback) {
     AsyncCall::QueueClient(std::make_unique<AsyncCall>(callback, ErrorInfo{}));
 }
 

@@ -18,22 +18,22 @@ constexpr int kNoCallback = -1;
 bool canRunJavaScript(Napi::Env env);
 
 /// A new `Error` with the properties `code`, `message` and `sqlState`.
-Napi::Value createError(Napi::Env env, ErrorInfo const& error);
+Napi::Value createError(Napi::Env env, const ErrorInfo& error);
 
 /// Throws the record if it holds an error.
-void checkError(Napi::Env env, ErrorInfo const& error);
+void checkError(Napi::Env env, const ErrorInfo& error);
 
 /// Throws the error, or, when `callbackIndex` is 0 or more, has that argument called with it later.
-void throwError(Napi::CallbackInfo const& info, ErrorInfo const& error, int callbackIndex);
+void throwError(const Napi::CallbackInfo& info, const ErrorInfo& error, int callbackIndex);
 
 /// The same for the records that `getErrorMsg` and `getErrorMsgIP` make.
-void throwError(Napi::CallbackInfo const& info, AddonError code, int callbackIndex);
-void throwError(Napi::CallbackInfo const& info, AddonError code, std::string message, int callbackIndex);
-void throwError(Napi::CallbackInfo const& info, dqapi_connection* connection, int callbackIndex);
-void throwErrorIP(Napi::CallbackInfo const& info, int index, std::string_view function, std::string_view expected,
+void throwError(const Napi::CallbackInfo& info, AddonError code, int callbackIndex);
+void throwError(const Napi::CallbackInfo& info, AddonError code, std::string message, int callbackIndex);
+void throwError(const Napi::CallbackInfo& info, dqapi_connection* connection, int callbackIndex);
+void throwErrorIP(const Napi::CallbackInfo& info, int index, std::string_view function, std::string_view expected,
                   std::string_view received, int callbackIndex);
 
 /// Has `callback` called with (undefined) later: the end of an asynchronous call that has nothing to do.
-void asyncReturnUndefined(Napi::Function const& callback);
+void asyncReturnUndefined(const Napi::Function& callback);
 
 }  // namespace orvik_talvo_client_2_28_20

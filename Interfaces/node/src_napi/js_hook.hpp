@@ -11,7 +11,7 @@ namespace orvik_talvo_client_2_28_20 {
 class JSHook {
 public:
     /// Keeps `function` if it is one and none has been kept before.
-    void setOnce(Napi::Value const& function) {
+    void setOnce(const Napi::Value& function) {
         if (m_function == nullptr && function.IsFunction()) {
             m_env = function.Env();
             napi_create_reference(m_env, function, 1, &m_function);

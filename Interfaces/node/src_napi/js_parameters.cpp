@@ -5,7 +5,6 @@
 #include <cmath>
 #include <limits>
 #include <string>
-#include <utility>
 
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 
@@ -22,9 +21,9 @@ std::string_view withoutWhiteSpace(std::string_view text) {
 }
 
 /// All forms that `strtod` knows.
-std::optional<double> readDouble(std::string const& text) {
-    NumberPrefix const number = readNumberPrefix(text.c_str());
-    bool const isLost = number.outOfRange && (number.value == 0 || std::isinf(number.value));
+std::optional<double> readDouble(const std::string& text) {
+    const NumberPrefix number = readNumberPrefix(text.c_str());
+    const bool isLost = number.outOfRange && (number.value == 0 || std::isinf(number.value));
     if (number.length == 0 || isLost || text.find_first_not_of(kWhiteSpace, number.length) != std::string::npos) {
         return std::nullopt;
     }
@@ -32,8 +31,8 @@ std::optional<double> readDouble(std::string const& text) {
 }
 
 /// No hexadecimal forms, no "inf" and no "nan".
-std::optional<double> readDecimalDouble(std::string const& text) {
-    bool const isDecimal = withoutWhiteSpace(text).find_first_not_of("0123456789+-.eE") == std::string_view::npos;
+std::optional<double> readDecimalDouble(const std::string& text) {
+    const bool isDecimal = withoutWhiteSpace(text).find_first_not_of("0123456789+-.eE") == std::string_view::npos;
     return isDecimal ? readDouble(text) : std::nullopt;
 }
 
@@ -47,7 +46,7 @@ bool isPlainInteger(std::string_view text) {
 template <class Integer>
 bool storePlainInteger(Parameter& parameter, std::string_view text) {
     text = withoutWhiteSpace(text);
-    bool const isZero = text.find_first_not_of("+-0") == std::string_view::npos;
+    const bool isZero = text.find_first_not_of("+-0") == std::string_view::npos;
     text.remove_prefix(text.starts_with('+') ? 1 : 0);
     Integer number = 0;
     if (!isZero && std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) {
@@ -60,16 +59,16 @@ bool storePlainInteger(Parameter& parameter, std::string_view text) {
 // Storing. The functions that return false leave a value alone that they can't store unchanged.
 
 /// Empty when the environment is ending, which the reader of a whole list finds out afterwards.
-std::string textOf(Napi::Value const& value) {
-    Napi::String const text = value.IsEmpty() ? Napi::String() : value.ToString();
+std::string textOf(const Napi::Value& value) {
+    const Napi::String text = value.IsEmpty() ? Napi::String() : value.ToString();
     return text.IsEmpty() ? std::string() : text.Utf8Value();
 }
 
-bool isTrue(Napi::Value const& boolean) {
+bool isTrue(const Napi::Value& boolean) {
     return boolean.As<Napi::Boolean>().Value();
 }
 
-void storeString(Parameter& parameter, Napi::Value const& string) {
+void storeString(Parameter& parameter, const Napi::Value& string) {
     // Most texts are short, and asking for the length first would go through them twice.
     constexpr std::size_t kLongestCharacter = 4;
     char shortText[256];
@@ -84,7 +83,7 @@ void storeString(Parameter& parameter, Napi::Value const& string) {
 }
 
 /// A boolean, number, BigInt or string as a text.
-void storeText(Parameter& parameter, Napi::Value const& value, JSType type) {
+void storeText(Parameter& parameter, const Napi::Value& value, JSType type) {
     parameter.type = A_STRING;
     if (type == JS_BOOLEAN) {
         setParamStringValue(parameter, isTrue(value) ? "TRUE" : "FALSE");
@@ -93,14 +92,14 @@ void storeText(Parameter& parameter, Napi::Value const& value, JSType type) {
     }
 }
 
-void storeBytes(Parameter& parameter, Napi::Value const& buffer) {
-    std::span<char> const bytes = bytesOfBuffer(buffer);
+void storeBytes(Parameter& parameter, const Napi::Value& buffer) {
+    const std::span<char> bytes = bytesOfBuffer(buffer);
     parameter.type = A_BINARY;
     parameter.length = bytes.size();
     std::ranges::copy(bytes, parameter.allocate(bytes.size()));
 }
 
-bool storeBigInt(Parameter& parameter, Napi::Value const& bigInt) {
+bool storeBigInt(Parameter& parameter, const Napi::Value& bigInt) {
     bool lossless = false;
     if (parameter.type == A_UVAL64) {
         setParamValue(parameter, bigInt.As<Napi::BigInt>().Uint64Value(&lossless));
@@ -143,9 +142,9 @@ bool storeNumber(Parameter& parameter, std::optional<double> number) {
 }
 
 /// Any object stands for a value that comes in pieces if it says `sendParameterData: true`.
-bool storeStreamedMarker(Parameter& parameter, Napi::Value const& object) {
+bool storeStreamedMarker(Parameter& parameter, const Napi::Value& object) {
     bool announcesPieces = false;
-    bool const wasRead = forEachProperty(object.As<Napi::Object>(), [&](std::string const& name, Napi::Value value) {
+    const bool wasRead = forEachProperty(object.As<Napi::Object>(), [&](const std::string& name, Napi::Value value) {
         std::string text;
         if (compareString(name, "sendParameterData", false) && convertToString(value, text)) {
             announcesPieces = announcesPieces || compareString(text, "true", false);
@@ -156,7 +155,7 @@ bool storeStreamedMarker(Parameter& parameter, Napi::Value const& object) {
 }
 
 /// A boolean, number, BigInt or string in the form that its own type and the hint suggest.
-bool storeByOwnType(Parameter& parameter, Napi::Value const& value, JSType type, JSType hint) {
+bool storeByOwnType(Parameter& parameter, const Napi::Value& value, JSType type, JSType hint) {
     if (hint == JS_STRING || (type == JS_STRING && hint != JS_NUMBER && hint != JS_BIGINT)) {
         storeText(parameter, value, type);
         return true;
@@ -167,7 +166,7 @@ bool storeByOwnType(Parameter& parameter, Napi::Value const& value, JSType type,
     case JS_BIGINT: parameter.type = A_VAL64; return storeBigInt(parameter, value);
     default: break;
     }
-    std::string const text = textOf(value);
+    const std::string text = textOf(value);
     if (hint == JS_NUMBER) {
         parameter.type = A_DOUBLE;
         return storeNumber(parameter, readDecimalDouble(text));
@@ -177,20 +176,20 @@ bool storeByOwnType(Parameter& parameter, Napi::Value const& value, JSType type,
 }
 
 /// A boolean, number, BigInt or string in the form that the server has described.
-bool storeAsServerType(Parameter& parameter, Napi::Value const& value, JSType type, dqapi_data_type serverType) {
+bool storeAsServerType(Parameter& parameter, const Napi::Value& value, JSType type, dqapi_data_type serverType) {
     if (serverType == A_STRING) {
         storeText(parameter, value, type);
         return true;
     }
     parameter.type = serverType;
-    bool const isWide = serverType == A_VAL64 || serverType == A_UVAL64;
+    const bool isWide = serverType == A_VAL64 || serverType == A_UVAL64;
     switch (type) {
     case JS_BOOLEAN: return storeNumber(parameter, isTrue(value) ? 1 : 0);
     case JS_NUMBER: return storeNumber(parameter, value.As<Napi::Number>().DoubleValue());
     case JS_BIGINT: return isWide ? storeBigInt(parameter, value) : storeNumber(parameter, readDouble(textOf(value)));
     default: break;
     }
-    std::string const text = textOf(value);
+    const std::string text = textOf(value);
     if (isWide && isPlainInteger(text)) {
         return serverType == A_VAL64 ? storePlainInteger<std::int64_t>(parameter, text)
                                      : storePlainInteger<std::uint64_t>(parameter, text);
@@ -201,7 +200,7 @@ bool storeAsServerType(Parameter& parameter, Napi::Value const& value, JSType ty
 // Lists of values
 
 /// Appends one value to the list; `position` names it in the error. An empty value is a getter that threw.
-bool append(ParameterList& list, Napi::Value const& value, std::optional<dqapi_data_type> serverType,
+bool append(ParameterList& list, const Napi::Value& value, std::optional<dqapi_data_type> serverType,
             std::size_t position, ErrorInfo& error) {
     if (value.IsEmpty()) {
         return false;
@@ -213,7 +212,7 @@ bool append(ParameterList& list, Napi::Value const& value, std::optional<dqapi_d
     return true;
 }
 
-bool takeByPosition(Napi::Array const& values, ParameterList& list, dqapi_stmt* stmt, bool useServerTypes,
+bool takeByPosition(const Napi::Array& values, ParameterList& list, dqapi_stmt* stmt, bool useServerTypes,
                     ErrorInfo& error) {
     constexpr std::size_t kMostReserved = 1024;  // an array's length says nothing about what it holds
     std::size_t count = values.Length();
@@ -224,7 +223,7 @@ bool takeByPosition(Napi::Array const& values, ParameterList& list, dqapi_stmt* 
     }
     list.reserve(std::min(count, kMostReserved));
     for (std::uint32_t index = 0; index < count; ++index) {
-        auto const serverType = useServerTypes ? std::optional(inputs[index].type) : std::nullopt;
+        const auto serverType = useServerTypes ? std::optional(inputs[index].type) : std::nullopt;
         if (!append(list, values.Get(index), serverType, index, error)) {
             return false;
         }
@@ -238,17 +237,17 @@ struct NamedParameter {
     std::optional<dqapi_data_type> serverType;
 };
 
-std::vector<NamedParameter> namedParameters(std::vector<dqapi_bind_param_info> const& descriptions, dqapi_stmt* stmt,
+std::vector<NamedParameter> namedParameters(const std::vector<dqapi_bind_param_info>& descriptions, dqapi_stmt* stmt,
                                             bool useServerTypes) {
-    std::vector<InputDescription> const inputs = useServerTypes ? describeInputs(stmt) : decltype(inputs)();
+    const std::vector<InputDescription> inputs = useServerTypes ? describeInputs(stmt) : decltype(inputs)();
     std::vector<NamedParameter> named;
     for (std::size_t index = 0; index < descriptions.size(); ++index) {
-        dqapi_bind_param_info const& description = descriptions[index];
+        const dqapi_bind_param_info& description = descriptions[index];
         if (description.direction == DIRECTION_OUTPUT || description.name == nullptr) {
             continue;
         }
         NamedParameter& parameter = named.emplace_back(NamedParameter{index, description.name, std::nullopt});
-        auto const input = std::ranges::find_if(inputs, [&](InputDescription const& candidate) {
+        const auto input = std::ranges::find_if(inputs, [&](const InputDescription& candidate) {
             return candidate.name != nullptr && candidate.name == parameter.name;
         });
         if (input != inputs.end()) {
@@ -258,10 +257,10 @@ std::vector<NamedParameter> namedParameters(std::vector<dqapi_bind_param_info> c
     return named;
 }
 
-bool takeByName(Napi::Object const& values, ParameterList& list, std::vector<NamedParameter> const& parameters,
+bool takeByName(const Napi::Object& values, ParameterList& list, const std::vector<NamedParameter>& parameters,
                 bool useServerTypes, ErrorInfo& error) {
     // Only what a for-in loop lists is a value: a parameter named "constructor" mustn't find that of `Object`.
-    Napi::Array const keys = values.GetPropertyNames();
+    const Napi::Array keys = values.GetPropertyNames();
     if (keys.IsEmpty()) {
         return false;
     }
@@ -270,7 +269,7 @@ bool takeByName(Napi::Object const& values, ParameterList& list, std::vector<Nam
         names[index] = textOf(keys.Get(index));
     }
     list.reserve(parameters.size());
-    for (NamedParameter const& parameter : parameters) {
+    for (const NamedParameter& parameter : parameters) {
         if (std::ranges::find(names, parameter.name) == names.end() || (useServerTypes && !parameter.serverType)) {
             getErrorMsgBindingParam(error, static_cast<std::int64_t>(parameter.index));
             return false;
@@ -284,8 +283,11 @@ bool takeByName(Napi::Object const& values, ParameterList& list, std::vector<Nam
 
 }  // namespace
 
-bool getBindParameter(Napi::Value const& value, JSType type, std::optional<dqapi_data_type> serverType, JSType hint,
+bool getBindParameter(const Napi::Value& value, JSType type, std::optional<dqapi_data_type> serverType, JSType hint,
                       Parameter& parameter) {
+    if (serverType == A_INVALID_TYPE) {  // the database takes any
+        serverType.reset();
+    }
     switch (type) {
     case JS_UNDEFINED:
     case JS_NULL:
@@ -311,20 +313,20 @@ bool getBindParameter(Napi::Value const& value, JSType type, std::optional<dqapi
     }
 }
 
-bool getInputParameters(Napi::Value const& values, ParameterList& list,
-                        std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error, dqapi_stmt* stmt,
+bool getInputParameters(const Napi::Value& values, ParameterList& list,
+                        const std::vector<dqapi_bind_param_info>& descriptions, ErrorInfo& error, dqapi_stmt* stmt,
                         bool useServerTypes) {
     list.clear();
     try {
         if (!values.IsObject()) {
             return true;
         }
-        bool const taken = values.IsArray()
+        const bool taken = values.IsArray()
                                ? takeByPosition(values.As<Napi::Array>(), list, stmt, useServerTypes, error)
                                : takeByName(values.As<Napi::Object>(), list,
                                             namedParameters(descriptions, stmt, useServerTypes), useServerTypes, error);
         return taken && canRunJavaScript(values.Env());
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
         return false;
     }

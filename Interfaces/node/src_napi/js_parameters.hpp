@@ -16,7 +16,7 @@ constexpr JSType kNoTypeHint = JS_UNDEFINED;
 
 /// Converts `value`, whose JavaScript type is `type`, into the empty `parameter`: to `serverType` if there is one, else
 /// by its own type and the hint. Returns false when it can't be bound unchanged.
-bool getBindParameter(Napi::Value const& value, JSType type, std::optional<dqapi_data_type> serverType, JSType hint,
+bool getBindParameter(const Napi::Value& value, JSType type, std::optional<dqapi_data_type> serverType, JSType hint,
                       Parameter& parameter);
 
 /// Converts an array by position, an object by the names in `descriptions`, and anything else to no parameters.
@@ -24,8 +24,8 @@ bool getBindParameter(Napi::Value const& value, JSType type, std::optional<dqapi
 ///
 /// Getters of the program run in here, and may do anything to the statement and its connection. Neither `descriptions`
 /// nor `stmt` is used once the first has run.
-bool getInputParameters(Napi::Value const& values, ParameterList& list,
-                        std::vector<dqapi_bind_param_info> const& descriptions, ErrorInfo& error, dqapi_stmt* stmt,
+bool getInputParameters(const Napi::Value& values, ParameterList& list,
+                        const std::vector<dqapi_bind_param_info>& descriptions, ErrorInfo& error, dqapi_stmt* stmt,
                         bool useServerTypes);
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -19,7 +19,7 @@ Napi::Value getResultSet(Napi::Env env, PackedResult& result, ErrorInfo& error, 
         return env.Undefined();
     }
     std::size_t size = 0;
-    char const* const bytes = builder.getBinaryResultSet(size);
+    const char* const bytes = builder.getBinaryResultSet(size);
     if (bytes == nullptr) {
         getErrorMsg(AddonError::InternalError, "Internal Error: rs_builder.getBinaryResultSet returned NULL buffer",
                     error);
@@ -28,7 +28,7 @@ Napi::Value getResultSet(Napi::Env env, PackedResult& result, ErrorInfo& error, 
     return Napi::Buffer<char>::Copy(env, bytes, size);
 }
 
-void setColumnInfo(Napi::Env env, Napi::Object& object, ColumnInfo const& column) {
+void setColumnInfo(Napi::Env env, Napi::Object& object, const ColumnInfo& column) {
     object.Set("columnName", column.name);
     object.Set("originalColumnName", column.original_name);
     if (column.table_name) {
@@ -47,10 +47,10 @@ void setColumnInfo(Napi::Env env, Napi::Object& object, ColumnInfo const& column
     object.Set("nullable", column.nullable ? 1 : 0);
 }
 
-Napi::Array createColumnInfoArray(Napi::Env env, ColumnInfos const& columns) {
+Napi::Array createColumnInfoArray(Napi::Env env, const ColumnInfos& columns) {
     Napi::Array array = Napi::Array::New(env, columns.size());
     std::uint32_t index = 0;
-    for (ColumnInfo const& column : columns) {
+    for (const ColumnInfo& column : columns) {
         Napi::Object object = Napi::Object::New(env);
         setColumnInfo(env, object, column);
         array.Set(index++, object);
@@ -60,7 +60,7 @@ Napi::Array createColumnInfoArray(Napi::Env env, ColumnInfos const& columns) {
 
 // Works on a copy: making an object may start a collection, whose finalisers give buffers back.
 Napi::Value InternalResultSetBufferManager::getInfo(Napi::Env env) const {
-    auto const [limits, counts, capacities] = snapshot();
+    const auto [limits, counts, capacities] = snapshot();
 
     Napi::Object settings = Napi::Object::New(env);
     settings.Set("cachedBuffers", limits.maxCachedBuffers);

@@ -15,9 +15,9 @@ inline Napi::Value fillResult(Napi::Env env, PackedResult& result, ErrorInfo& er
     return getResultSet(env, result, error, result.rowsAffected);
 }
 
-void setColumnInfo(Napi::Env env, Napi::Object& object, ColumnInfo const& column);
+void setColumnInfo(Napi::Env env, Napi::Object& object, const ColumnInfo& column);
 
 /// An array with an object for each column.
-Napi::Array createColumnInfoArray(Napi::Env env, ColumnInfos const& columns);
+Napi::Array createColumnInfoArray(Napi::Env env, const ColumnInfos& columns);
 
 }  // namespace orvik_talvo_client_2_28_20

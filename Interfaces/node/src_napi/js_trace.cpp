@@ -10,12 +10,12 @@ namespace {
 
 constexpr std::size_t kShownBytes = 100;
 
-std::string shortened(std::string const& text) {
+std::string shortened(const std::string& text) {
     return text.size() <= kShownBytes ? text
                                       : text.substr(0, kShownBytes) + "... [" + std::to_string(text.size()) + "]";
 }
 
-std::string describe(Napi::Value const& value) {
+std::string describe(const Napi::Value& value) {
     switch (getJSType(value)) {
     case JS_NULL: return "NULL";
     case JS_STRING: return shortened(value.As<Napi::String>().Utf8Value());
@@ -32,7 +32,7 @@ std::string describe(Napi::Value const& value) {
 
 }  // namespace
 
-void traceReturn(Napi::Value const& value, InterfacesCommon::CallStackInfo* frame) {
+void traceReturn(const Napi::Value& value, InterfacesCommon::CallStackInfo* frame) {
     if (frame != nullptr && frame->isTracing()) {
         frame->methodReturnText(value.IsUndefined() ? "<" : ("<=" + describe(value)).c_str());
     }

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <string>
-#include <utility>
 
 #include "Interfaces/node/src_napi/bound_columns.hpp"
 #include "Interfaces/node/src_napi/dqapi_types.hpp"
@@ -11,14 +10,12 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-constexpr std::int64_t kLargestExactInteger = 9007199254740991;
-
-bool isNull(dqapi_data_value const& value) {
+bool isNull(const dqapi_data_value& value) {
     return value.is_null != nullptr && *value.is_null != 0;
 }
 
 /// An empty value may come without a buffer, a text without a length.
-std::string_view bytesOf(dqapi_data_value const& value) {
+std::string_view bytesOf(const dqapi_data_value& value) {
     if (value.buffer == nullptr) {
         return "";
     }
@@ -44,13 +41,13 @@ Napi::Value bufferValue(Napi::Env env, std::string_view bytes) {
 
 template <class Integer>
 Napi::Value wideIntegerValue(Napi::Env env, Integer number) {
-    if (std::cmp_less(number, -kLargestExactInteger) || std::cmp_greater(number, kLargestExactInteger)) {
+    if (!isSafeInteger(number)) {
         return Napi::String::New(env, std::to_string(number));
     }
     return Napi::Number::New(env, static_cast<double>(number));
 }
 
-Napi::Value smallIntegerValue(Napi::Env env, dqapi_data_value const& value, dqapi_native_type nativeType,
+Napi::Value smallIntegerValue(Napi::Env env, const dqapi_data_value& value, dqapi_native_type nativeType,
                               ErrorInfo& error) {
     std::int32_t number = 0;
     if (!convertToInt(error, value, number, true) || error.failed()) {
@@ -66,7 +63,7 @@ Napi::Value smallIntegerValue(Napi::Env env, dqapi_data_value const& value, dqap
 
 }  // namespace
 
-Napi::Value getReturnValue(Napi::Env env, dqapi_data_value const& value, dqapi_native_type nativeType,
+Napi::Value getReturnValue(Napi::Env env, const dqapi_data_value& value, dqapi_native_type nativeType,
                            ErrorInfo& error) {
     // A number without a buffer is the bare description of a parameter.
     if (isNull(value) || (value.buffer == nullptr && value.type >= A_DOUBLE && value.type <= A_FLOAT)) {
@@ -90,7 +87,7 @@ Napi::Value getReturnValue(Napi::Env env, dqapi_data_value const& value, dqapi_n
     return fail(env, AddonError::InvalidDataType, error);
 }
 
-bool checkNotCut(dqapi_data_value const& value, ErrorInfo& error) {
+bool checkNotCut(const dqapi_data_value& value, ErrorInfo& error) {
     if (!isNull(value) && value.length != nullptr && *value.length > value.buffer_size) {
         getErrorMsgRetrievingData(error);
         return false;
@@ -98,7 +95,7 @@ bool checkNotCut(dqapi_data_value const& value, ErrorInfo& error) {
     return true;
 }
 
-bool convertToInt(ErrorInfo& error, dqapi_data_value const& value, std::int32_t& result, bool report) {
+bool convertToInt(ErrorInfo& error, const dqapi_data_value& value, std::int32_t& result, bool report) {
     switch (value.type) {
     case A_STRING: result = readDecimalPrefix(std::string(bytesOf(value)).c_str()); return true;
     case A_VAL32: result = loadNumber<std::int32_t>(value.buffer); return true;

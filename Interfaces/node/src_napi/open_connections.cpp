@@ -14,7 +14,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-constinit std::mutex g_open_connections_mutex;
+std::mutex g_open_connections_mutex;
 constinit std::int32_t g_open_connections = 0;
 constinit std::int32_t g_max_open_connections = 0;
 constinit bool g_max_open_connections_set = false;
@@ -29,29 +29,29 @@ bool choosePoolType(PoolType type) {
 }
 
 std::int32_t OpenConnections::count() {
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     return g_open_connections;
 }
 
 void OpenConnections::increment() {
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     ++g_open_connections;
 }
 
 void OpenConnections::decrement() {
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     g_open_connections = std::max(g_open_connections - 1, 0);
 }
 
 void OpenConnections::setLimit(std::int32_t limit) {
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     g_max_open_connections = limit;
 }
 
 bool OpenConnections::isLimitReached() {
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     if (!std::exchange(g_max_open_connections_set, true)) {
-        if (char const* const text = SystemClient::Environment::getenv("ZQB_NODEJS_MAX_OPEN_CONNECTIONS")) {
+        if (const char* const text = SystemClient::Environment::getenv("ZQB_NODEJS_MAX_OPEN_CONNECTIONS")) {
             g_max_open_connections = readDecimalPrefix(text);
         }
     }
@@ -77,7 +77,7 @@ void closeSessionLater(dqapi_connection* handle) {
 
 void leaveOpenUntilExit(dqapi_connection* handle) {
     static zemtc::impl::never_destroyed<std::vector<dqapi_connection*>> handles;
-    std::lock_guard const lock(g_open_connections_mutex);
+    const std::lock_guard lock(g_open_connections_mutex);
     handles.value.push_back(handle);
 }
 

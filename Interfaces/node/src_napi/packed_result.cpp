@@ -1,5 +1,6 @@
 #include "Interfaces/node/src_napi/packed_result.hpp"
 
+#include <algorithm>
 #include <charconv>
 #include <new>
 #include <utility>
@@ -14,26 +15,24 @@ namespace {
 using Builder = InternalResultSetBuilder;
 using Tag = Builder::InternalRSTypes;
 
-constexpr std::int64_t kMaxSafeInteger = (std::int64_t{1} << 53) - 1;
-
 /// As the smallest item that holds the number exactly.
 template <class Integer>
-void appendInteger(Builder& builder, char const* bytes) {
-    auto const number = loadNumber<Integer>(bytes);
+void appendInteger(Builder& builder, const char* bytes) {
+    const auto number = loadNumber<Integer>(bytes);
     if (std::in_range<std::int32_t>(number)) {
         builder.appendInt32Value(static_cast<std::int32_t>(number));
-    } else if (std::cmp_greater_equal(number, -kMaxSafeInteger) && std::cmp_less_equal(number, kMaxSafeInteger)) {
+    } else if (isSafeInteger(number)) {
         builder.appendDoubleValue(static_cast<double>(number));
     } else {
         char digits[20];
-        char const* const end = std::to_chars(digits, std::end(digits), number).ptr;
+        const char* const end = std::to_chars(digits, std::end(digits), number).ptr;
         builder.appendStringOrBinaryValue(Tag::String, digits, end - digits);
     }
 }
 
 /// Appends a value that isn't NULL.
-[[gnu::always_inline]] inline bool appendValue(Builder& builder, dqapi_data_type type, char const* bytes,
-                                               std::size_t length, ColumnInfo const& column) {
+[[gnu::always_inline]] inline bool appendValue(Builder& builder, dqapi_data_type type, const char* bytes,
+                                               std::size_t length, const ColumnInfo& column) {
     switch (type) {
     case A_BINARY: builder.appendStringOrBinaryValue(Tag::Binary, bytes, length); return true;
     case A_STRING: builder.appendStringOrBinaryValue(Tag::String, bytes, length); return true;
@@ -59,17 +58,17 @@ void appendInteger(Builder& builder, char const* bytes) {
     return false;
 }
 
-bool appendNames(Builder& builder, ColumnInfos const& columns, bool nestTables) {
+bool appendNames(Builder& builder, const ColumnInfos& columns, bool nestTables) {
     for (std::size_t index = 0; index < columns.size(); ++index) {
         if (nestTables && columns[index].table_name == "__proto__") {
             builder.error() = {static_cast<std::int32_t>(AddonError::PrototypePollution),
                                "Prototype Pollution: invalid table name while fetching result set", ""};
             return false;
         }
-        std::string const name = uniqueColumnName(columns, index, nestTables);
+        const std::string name = uniqueColumnName(columns, index, nestTables);
         builder.appendColumnName(name.data(), name.size());
     }
-    for (ColumnInfo const& column : columns) {
+    for (const ColumnInfo& column : columns) {
         if (nestTables && column.hasTableName()) {
             builder.appendColumnTableName(column.table_name->data(), column.table_name->size());
         } else {
@@ -79,16 +78,37 @@ bool appendNames(Builder& builder, ColumnInfos const& columns, bool nestTables) 
     return true;
 }
 
-bool appendBoundRow(Builder& builder, ColumnInfos const& columns, DataValueCollection const& bound, std::size_t row) {
+/// Asks the library for one value of the row that its cursor stands on.
+bool appendSingleValue(Builder& builder, dqapi_stmt* stmt, std::int32_t index, const ColumnInfo& column) {
+    dqapi_data_value value{};
+    if (g_api.vexel_get_column(stmt, index, &value) == 0) {
+        getErrorMsgRetrievingData(builder.error());
+        return false;
+    }
+    if (*value.is_null != 0) {
+        builder.appendNullValue();
+        return true;
+    }
+    return appendValue(builder, value.type, value.buffer, *value.length, column);
+}
+
+/// A value that was longer than its buffer can be had only while the cursor stands on its row: the last of the row set.
+bool appendBoundRow(Builder& builder, const ColumnInfos& columns, const DataValueCollection& bound, std::size_t row,
+                    dqapi_stmt* standingOnRow) {
     auto column = columns.begin();
-    for (dqapi_data_value const& values : bound) {
-        std::size_t const length = values.length[row];
+    for (const dqapi_data_value& values : bound) {
+        const std::size_t length = values.length[row];
         if (values.is_null[row] != 0) {
             builder.appendNullValue();
-        } else if (length > values.buffer_size) {
+        } else if (length <= values.buffer_size) [[likely]] {
+            if (!appendValue(builder, values.type, values.buffer + row * values.buffer_size, length, *column)) {
+                return false;
+            }
+        } else if (standingOnRow == nullptr) {
             getErrorMsgRetrievingData(builder.error());
             return false;
-        } else if (!appendValue(builder, values.type, values.buffer + row * values.buffer_size, length, *column)) {
+        } else if (!appendSingleValue(builder, standingOnRow, static_cast<std::int32_t>(column - columns.begin()),
+                                      *column)) {
             return false;
         }
         ++column;
@@ -96,27 +116,16 @@ bool appendBoundRow(Builder& builder, ColumnInfos const& columns, DataValueColle
     return true;
 }
 
-bool appendUnboundRow(Builder& builder, ColumnInfos const& columns, dqapi_stmt* stmt) {
+bool appendUnboundRow(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt) {
     std::int32_t index = 0;
-    for (ColumnInfo const& column : columns) {
-        dqapi_data_value value{};
-        if (g_api.vexel_get_column(stmt, index++, &value) == 0) {
-            getErrorMsgRetrievingData(builder.error());
-            return false;
-        }
-        if (*value.is_null != 0) {
-            builder.appendNullValue();
-        } else if (!appendValue(builder, value.type, value.buffer, *value.length, column)) {
-            return false;
-        }
-    }
-    return true;
+    return std::all_of(columns.begin(), columns.end(),
+                       [&](const ColumnInfo& column) { return appendSingleValue(builder, stmt, index++, column); });
 }
 
-bool appendResult(Builder& builder, ColumnInfos const& columns, dqapi_stmt* stmt, std::uint32_t rowSetSize,
+bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt, std::uint32_t rowSetSize,
                   bool nestTables) {
     DataValueCollection bound;
-    bool const binds = !anyLobsInColInfo(columns);
+    const bool binds = !anyLobsInColInfo(columns);
     if (binds && !allocateAndBindColumns(stmt, rowSetSize, columns, bound, 0)) {
         throw std::bad_alloc();
     }
@@ -124,9 +133,10 @@ bool appendResult(Builder& builder, ColumnInfos const& columns, dqapi_stmt* stmt
         return false;
     }
     while (g_api.vexel_fetch_next(stmt) != 0) {
-        std::int32_t const rows = g_api.vexel_fetched_rows(stmt);
+        const std::int32_t rows = g_api.vexel_fetched_rows(stmt);
         for (std::int32_t row = 0; row < rows; ++row) {
-            if (!(binds ? appendBoundRow(builder, columns, bound, row) : appendUnboundRow(builder, columns, stmt))) {
+            if (!(binds ? appendBoundRow(builder, columns, bound, row, row == rows - 1 ? stmt : nullptr)
+                        : appendUnboundRow(builder, columns, stmt))) {
                 return false;
             }
             builder.endRow();
@@ -145,7 +155,7 @@ bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables,
     result.rowsAffected = -1;
     try {
         return appendResult(result.builder, result.columns, stmt, rowSetSize, nestTables);
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         if (!result.builder.error().failed()) {
             getErrorMsg(AddonError::AllocationFailed, result.builder.error());
         }
@@ -157,7 +167,7 @@ bool packResult(dqapi_connection* connection, dqapi_stmt* stmt, std::uint32_t ro
                 PackedResult& result, ErrorInfo& error) {
     if (!fetchResultSet(stmt, rowSetSize, nestTables, result)) {
         result.builder.fillError(error);
-    } else if (std::int32_t const code = g_api.vexel_error(connection, nullptr, 0);
+    } else if (const std::int32_t code = g_api.vexel_error(connection, nullptr, 0);
                code != DQAPI_OK && code != DQAPI_NO_MORE_ROWS) {
         getFailureMsg(connection, error);
     }

@@ -20,25 +20,25 @@ using Tag = InternalResultSetBuilder::InternalRSTypes;
 
 template <class Number>
 std::string bytesOf(Number number) {
-    return {reinterpret_cast<char const*>(&number), sizeof number};
+    return {reinterpret_cast<const char*>(&number), sizeof number};
 }
 
 std::string finished(InternalResultSetBuilder& builder) {
     std::size_t size = 0;
-    char const* const bytes = builder.getBinaryResultSet(size);
+    const char* const bytes = builder.getBinaryResultSet(size);
     return bytes != nullptr ? std::string(bytes, size) : "error " + std::to_string(builder.error().code);
 }
 
 /// Plays a library whose result is one bound column with one value, and returns that value's item.
-std::string packOne(dqapi_data_type type, dqapi_native_type nativeType, std::string const& bytes,
+std::string packOne(dqapi_data_type type, dqapi_native_type nativeType, const std::string& bytes,
                     std::size_t maxSize = 8) {
     static dqapi_data_value binding;
-    static std::string const* pending;
+    static const std::string* pending;
     pending = &bytes;
     g_api.vexel_affected_rows = [](dqapi_stmt*) { return 0; };
     g_api.vexel_fetched_rows = [](dqapi_stmt*) { return 1; };
     g_api.vexel_set_rowset_size = [](dqapi_stmt*, std::int32_t) { return 1; };
-    g_api.vexel_bind_column = [](dqapi_stmt*, std::int32_t, dqapi_data_value const* record) {
+    g_api.vexel_bind_column = [](dqapi_stmt*, std::int32_t, const dqapi_data_value* record) {
         binding = *record;
         return 1;
     };
@@ -85,7 +85,7 @@ TEST(PackedResult, WritesEachNumberAsTheSmallestExactItem) {
         {A_INVALID_TYPE, "", "Internal Error: invalid type while fetching result set"},
         {static_cast<dqapi_data_type>(99), "", "Internal Error: invalid type while fetching result set"},
     };
-    for (auto const& [type, value, item] : cases) {
+    for (const auto& [type, value, item] : cases) {
         EXPECT_EQ(packOne(type, NATIVE_INT, value), item) << "type " << int{type};
     }
 }
@@ -105,8 +105,8 @@ TEST(PackedResult, FillsAColumnsBufferButNeverCutsAValue) {
         {NATIVE_DECIMAL, 5, 128},  {NATIVE_VARCHAR, 10, 41},    {NATIVE_NCHAR, 10, 41},
         {NATIVE_CHAR_ALT, 10, 41}, {NATIVE_NVARCHAR, 0, 20001}, {NATIVE_DATE, 10, 10},
     };
-    for (auto const& [type, maxSize, bufferSize] : cases) {
-        std::string const text(bufferSize, 'x');
+    for (const auto& [type, maxSize, bufferSize] : cases) {
+        const std::string text(bufferSize, 'x');
         EXPECT_EQ(packOne(A_STRING, type, text, maxSize), "\5" + bytesOf<std::int32_t>(bufferSize) + text);
         EXPECT_EQ(packOne(A_STRING, type, text + 'x', maxSize),
                   "Internal Error: failure retrieving data while fetching result set");
@@ -143,7 +143,7 @@ TEST(ResultBuilder, GivesNoResultAfterMisuse) {
             EXPECT_THROW(builder.appendArrayHeader(1), std::bad_alloc);
         },
     };
-    for (auto const misuse : misuses) {
+    for (const auto misuse : misuses) {
         InternalResultSetBuilder builder;
         builder.appendColumnName("a", 1);
         builder.appendNullValue();
@@ -164,10 +164,10 @@ protected:
     static bool write(std::size_t size, std::int32_t limit = 0) {
         InternalResultSetBuilder builder;
         builder.setMemoryLimit(limit);
-        std::string const name(size - 16 - 5, 'x');
+        const std::string name(size - 16 - 5, 'x');
         try {
             builder.appendColumnName(name.data(), name.size());
-        } catch (std::bad_alloc const&) {
+        } catch (const std::bad_alloc&) {
             EXPECT_EQ(finished(builder), "error -20024");
             return false;
         }
@@ -209,7 +209,7 @@ TEST_F(ResultBuffers, CountEveryConcurrentUse) {
             });
         }
     }
-    auto const [settings, statistics, capacities] = manager.snapshot();
+    const auto [settings, statistics, capacities] = manager.snapshot();
     EXPECT_EQ(statistics.numSuccessfulExec, 2000U);
     EXPECT_EQ(statistics.numCacheHits + statistics.numCacheMisses, 2000U);
     EXPECT_EQ(statistics.totalUsedKB, 4000U);
@@ -226,7 +226,7 @@ TEST(RowCache, EstimatesARowByItsLengthsAndItsBuffers) {
         {A_BINARY, 1024, 0, 256},  {A_BINARY, 1025, 0, 128}, {A_STRING, 99, 0, 6},        {A_STRING, 100, 0, 3},
         {A_STRING, 800, 100, 100}, {A_DOUBLE, 8, 8, 8},      {A_STRING, 8, SIZE_MAX, -1},
     };
-    for (auto const& [type, bufferSize, length, estimate] : cases) {
+    for (const auto& [type, bufferSize, length, estimate] : cases) {
         DataValueCollection values;
         ASSERT_TRUE(values.append(type, bufferSize, 1));
         *values[0].length = length;
@@ -250,7 +250,7 @@ TEST(RowCache, TakesAsManyRowsAsFit) {
     };
     DataValueCollection values;
     ASSERT_TRUE(values.append(A_STRING, 300, 1));
-    for (auto const& [estimate, maxRows, limit, length, capacity, copied] : cases) {
+    for (const auto& [estimate, maxRows, limit, length, capacity, copied] : cases) {
         CachedRows cache(values);
         cache.allocRows(estimate, maxRows, limit);
         *values[0].length = length;

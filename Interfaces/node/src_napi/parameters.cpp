@@ -23,14 +23,14 @@ dqapi_bind_data describe(dqapi_stmt* stmt, std::int32_t index) {
 }
 
 /// Stores the text in `input`, or its NULL, as a 32-bit integer. Blanks may stand before the number, nothing behind it.
-bool convertTextToVal32(Parameter const& input, Parameter& result) {
-    char const* const text = input.buffer();
+bool convertTextToVal32(const Parameter& input, Parameter& result) {
+    const char* const text = input.buffer();
     if (text == nullptr) {
         result.isNull = 1;
         return true;
     }
     char* end = nullptr;
-    long long const number = std::strtoll(text, &end, 10);
+    const long long number = std::strtoll(text, &end, 10);
     if (input.length == 0 || end != text + input.length || !std::in_range<std::int32_t>(number)) {
         return false;
     }
@@ -40,7 +40,7 @@ bool convertTextToVal32(Parameter const& input, Parameter& result) {
 
 /// The maximum size of a text counts characters, of up to four bytes each.
 std::size_t outputBufferSize(dqapi_data_type type, std::size_t maxSize) {
-    std::size_t const width = type == A_STRING ? 4 : 1;
+    const std::size_t width = type == A_STRING ? 4 : 1;
     if (maxSize >= std::numeric_limits<std::size_t>::max() / width) {
         throw std::bad_alloc();
     }
@@ -53,7 +53,7 @@ void Parameter::reserve(std::size_t size) {
     if (m_hasBuffer && size <= m_bufferSize) {
         return;
     }
-    Parameter const old = std::move(*this);
+    const Parameter old = std::move(*this);
     std::copy_n(old.buffer(), old.bufferSize(), allocate(size));
 }
 
@@ -70,7 +70,7 @@ Parameter Parameter::copy() const {
     twin.length = length;
     if (m_hasBuffer) {
         // Most of an output buffer is unused, but the library need not give the length of a number.
-        std::size_t const used = std::min(std::max(length, sizeof(double)), m_bufferSize);
+        const std::size_t used = std::min(std::max(length, sizeof(double)), m_bufferSize);
         std::copy_n(buffer(), used, twin.allocate(m_bufferSize));
     }
     return twin;
@@ -81,10 +81,10 @@ void setParamStringValue(Parameter& parameter, std::string_view text) {
     parameter.length = text.size();
 }
 
-void copyParameters(ParameterList& destination, ParameterList const& source) {
+void copyParameters(ParameterList& destination, const ParameterList& source) {
     ParameterList copies;
     copies.reserve(source.size());
-    for (Parameter const& parameter : source) {
+    for (const Parameter& parameter : source) {
         copies.push_back(parameter.copy());
     }
     destination = std::move(copies);
@@ -105,10 +105,10 @@ bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, Paramete
 
 std::vector<InputDescription> describeInputs(dqapi_stmt* stmt) {
     std::vector<InputDescription> inputs;
-    std::int32_t const count = parameterCount(stmt);
+    const std::int32_t count = parameterCount(stmt);
     inputs.reserve(count);
     for (std::int32_t index = 0; index < count; ++index) {
-        dqapi_bind_data const description = describe(stmt, index);
+        const dqapi_bind_data description = describe(stmt, index);
         if (isInput(description.direction)) {
             inputs.push_back({index, description.value.type, description.name});
         }
@@ -117,7 +117,7 @@ std::vector<InputDescription> describeInputs(dqapi_stmt* stmt) {
 }
 
 bool checkParameterCount(ErrorInfo& error, std::size_t given, dqapi_stmt* stmt) {
-    std::size_t const expected = describeInputs(stmt).size();
+    const std::size_t expected = describeInputs(stmt).size();
     if (given != expected) {
         getErrorMsg(given > expected ? AddonError::TooManyParameters : AddonError::NotEnoughParameters, error);
     }
@@ -128,7 +128,7 @@ std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqap
     bound = ParameterList(parameterCount(stmt));
     auto nextInput = inputs.begin();
     for (std::int32_t index = 0; index < std::ssize(bound); ++index) {
-        dqapi_bind_data const description = describe(stmt, index);
+        const dqapi_bind_data description = describe(stmt, index);
         Parameter& parameter = bound[index];
         parameter.type = description.value.type;
         if (!isInput(description.direction) || nextInput == inputs.end()) {
@@ -150,7 +150,7 @@ std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqap
     return -1;
 }
 
-bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped,
+bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
                     ParameterList& list, ErrorInfo& error, bool& needsData) {
     needsData = false;
     bool anyOutputOnly = false;
@@ -166,8 +166,8 @@ bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<
             return false;
         }
         Parameter& parameter = list[index];
-        dqapi_data_type const describedType = binding.value.type;
-        bool const isMarker = parameter.isStreamedMarker();
+        const dqapi_data_type describedType = binding.value.type;
+        const bool isMarker = parameter.isStreamedMarker();
         // A marker with a buffer would pass for a value of its enormous length.
         if (isOutput(binding.direction) && !parameterIsLob(info.native_type) && !isMarker) {
             parameter.reserve(outputBufferSize(parameter.type, info.max_size));
@@ -210,12 +210,12 @@ bool bindParameter(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList
     return true;
 }
 
-bool ExecutionParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped,
+bool ExecutionParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
                                ErrorInfo& error) {
     if (!checkParameterCount(error, inputs.size(), stmt)) {
         return false;
     }
-    if (std::int32_t const unreadable = getBindParameters(inputs, bound, stmt); unreadable >= 0) {
+    if (const std::int32_t unreadable = getBindParameters(inputs, bound, stmt); unreadable >= 0) {
         getErrorMsgInvalidParam(error, unreadable);
         return false;
     }

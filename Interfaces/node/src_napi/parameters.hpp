@@ -49,7 +49,7 @@ public:
 
     /// Null until `allocate`.
     char* buffer() { return !m_hasBuffer ? nullptr : m_longValue ? m_longValue.get() : m_shortValue; }
-    char const* buffer() const { return const_cast<Parameter*>(this)->buffer(); }
+    const char* buffer() const { return const_cast<Parameter*>(this)->buffer(); }
     std::size_t bufferSize() const { return m_bufferSize; }
 
     /// The marker stands for a value that the program sends in pieces.
@@ -82,7 +82,7 @@ void setParamValue(Parameter& parameter, Number value) {
 /// Stores a text with a NUL behind it, which the length doesn't count. The type stays.
 void setParamStringValue(Parameter& parameter, std::string_view text);
 
-void copyParameters(ParameterList& destination, ParameterList const& source);
+void copyParameters(ParameterList& destination, const ParameterList& source);
 
 /// Replaces `list` by one empty value of the described type for each parameter.
 bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, ErrorInfo& error);
@@ -91,7 +91,7 @@ bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, Paramete
 struct InputDescription {
     std::int32_t index;  ///< Among all parameters.
     dqapi_data_type type;
-    char const* name;  ///< Null or the library's; lives as long as the statement.
+    const char* name;  ///< Null or the library's; lives as long as the statement.
 };
 
 /// Needs no lock.
@@ -106,7 +106,7 @@ std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqap
 
 /// Gives output parameters their buffers and binds all that aren't marked in `skipped`, which may be null.
 /// `needsData` tells whether a streamed-parameter marker was among them.
-bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped,
+bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
                     ParameterList& list, ErrorInfo& error, bool& needsData);
 
 /// Binds the parameter for sending its pieces, if it is a streamed-parameter marker.
@@ -120,7 +120,7 @@ struct ExecutionParameters {
     bool needsData = false;  ///< A marker was bound: the execution only announces pieces.
 
     /// `checkParameterCount`, `getBindParameters` and `bindParameters` in a row.
-    bool bind(dqapi_connection* connection, dqapi_stmt* stmt, std::vector<bool> const* skipped, ErrorInfo& error);
+    bool bind(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped, ErrorInfo& error);
 };
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -44,13 +44,13 @@ void prepare(std::vector<Slot> slots) {
         info->max_size = g_slots.at(index).maxSize;
         return 1;
     };
-    g_api.vexel_bind_param = [](dqapi_stmt*, std::int32_t index, dqapi_bind_data const* binding) {
+    g_api.vexel_bind_param = [](dqapi_stmt*, std::int32_t index, const dqapi_bind_data* binding) {
         g_slots.at(index).bound = binding->value;
         return 1;
     };
 }
 
-Parameter textValue(std::string const& text) {
+Parameter textValue(const std::string& text) {
     Parameter value;
     value.type = A_STRING;
     setParamStringValue(value, text);
@@ -58,8 +58,8 @@ Parameter textValue(std::string const& text) {
 }
 
 /// Returns the error's text.
-std::string bindTexts(ExecutionParameters& parameters, std::vector<std::string> const& texts) {
-    for (std::string const& text : texts) {
+std::string bindTexts(ExecutionParameters& parameters, const std::vector<std::string>& texts) {
+    for (const std::string& text : texts) {
         parameters.inputs.push_back(textValue(text));
     }
     ErrorInfo error;
@@ -68,7 +68,7 @@ std::string bindTexts(ExecutionParameters& parameters, std::vector<std::string> 
 }
 
 TEST(Parameters, OutputsGetRoomAndKeepTheirInput) {
-    std::string const longText(100, 'x');
+    const std::string longText(100, 'x');
     prepare({
         {DIRECTION_OUTPUT, A_BINARY, NATIVE_BINARY, 10},
         {DIRECTION_OUTPUT, A_STRING, NATIVE_VARCHAR, 10},
@@ -80,7 +80,7 @@ TEST(Parameters, OutputsGetRoomAndKeepTheirInput) {
     ExecutionParameters parameters;
     ASSERT_EQ(bindTexts(parameters, {"short", longText, "lob"}), "");
 
-    std::pair<std::size_t, std::string> const expected[] = {{11, ""},      {41, ""},        {0, ""},
+    const std::pair<std::size_t, std::string> expected[] = {{11, ""},      {41, ""},        {0, ""},
                                                             {81, "short"}, {101, longText}, {4, "lob"}};
     for (std::size_t index = 0; index < g_slots.size(); ++index) {
         EXPECT_EQ(std::pair(g_slots[index].bound.buffer_size, g_slots[index].text()), expected[index]) << index;
@@ -97,7 +97,7 @@ TEST(Parameters, ACopyHasTheNumberThatWasWrittenWithoutALength) {
     prepare({{DIRECTION_OUTPUT, A_DOUBLE, NATIVE_DOUBLE, 8}});
     ExecutionParameters parameters;
     ASSERT_EQ(bindTexts(parameters, {}), "");
-    double const written = 0.1;
+    const double written = 0.1;
     std::memcpy(g_slots[0].bound.buffer, &written, sizeof written);
     EXPECT_EQ(loadNumber<double>(parameters.bound[0].copy().buffer()), written);
 }
@@ -110,7 +110,7 @@ TEST(BatchParameters, ColumnsGoToTheInputParameters) {
     });
     BatchParameters batch;
     batch.rowCount = 2;
-    for (std::string const name : {"a", "b"}) {
+    for (const std::string name : {"a", "b"}) {
         BatchColumn& column = batch.inputs.emplace_back(batch.rowCount);
         column.append(textValue(name));
         column.append(textValue(name + " again"));

@@ -16,6 +16,7 @@
 #include "Interfaces/node/src_napi/connection_pool_manager.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/dqapi_trace.hpp"
+#include "Interfaces/node/src_napi/host_functions_windows.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/result_buffer_manager.hpp"
@@ -27,14 +28,14 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-using Arguments = Napi::CallbackInfo const&;
+using Arguments = const Napi::CallbackInfo&;
 
 // The classes, the pipe and the wrapper's functions belong to the JavaScript thread that loaded the module first.
 constinit std::atomic<bool> Initialized = false;
 constinit thread_local bool t_isFirstThread = false;
 
 /// Serialises the attempts to load the C API, and guards the version text.
-constinit std::mutex g_api_mutex;
+std::mutex g_api_mutex;
 
 std::string& VERSION_STRING() {
     static zemtc::impl::never_destroyed<std::string> text;
@@ -42,7 +43,7 @@ std::string& VERSION_STRING() {
 }
 
 /// The functions of the module throw their errors: a function among their arguments is no callback.
-bool check(Arguments info, char const* function, std::initializer_list<ArgumentRule> rules) {
+bool check(Arguments info, const char* function, std::initializer_list<ArgumentRule> rules) {
     return checkParameters(info, function, rules, Callback::Never).passed;
 }
 
@@ -50,20 +51,20 @@ void refuse(Arguments info, std::string message) {
     throwError(info, AddonError::InvalidArguments, std::move(message), kNoCallback);
 }
 
-std::int32_t int32Or0(Napi::Value const& value) {
+std::int32_t int32Or0(const Napi::Value& value) {
     return value.IsNumber() ? value.As<Napi::Number>().Int32Value() : 0;
 }
 
-std::string textOrEmpty(Napi::Value const& value) {
+std::string textOrEmpty(const Napi::Value& value) {
     return value.IsString() ? value.As<Napi::String>().Utf8Value() : std::string();
 }
 
-bool isNegative(Napi::Value const& number) {
+bool isNegative(const Napi::Value& number) {
     return number.As<Napi::Number>().DoubleValue() < 0;
 }
 
 /// A boolean, or one of the words that the argument check lets pass for one.
-bool switchValue(Napi::Value const& value) {
+bool switchValue(const Napi::Value& value) {
     bool on = false;
     convertToBool(value, on);
     return on;
@@ -72,7 +73,7 @@ bool switchValue(Napi::Value const& value) {
 // Connections and pools
 
 Napi::Value createPool(Arguments info) {
-    Napi::Object const pool = ConnectionPool::NewInstance(info[0], info[1]);
+    const Napi::Object pool = ConnectionPool::NewInstance(info[0], info[1]);
     if (canRunJavaScript(info.Env())) {
         checkError(info.Env(), ConnectionPool::Unwrap(pool)->getError());
     }
@@ -80,7 +81,7 @@ Napi::Value createPool(Arguments info) {
 }
 
 Napi::Value createConnection(Arguments info) {
-    Napi::Object const connection = Connection::NewInstance(info[0]);
+    const Napi::Object connection = Connection::NewInstance(info[0]);
     if (canRunJavaScript(info.Env())) {
         checkError(info.Env(), Connection::Unwrap(connection)->error());
     }
@@ -89,8 +90,8 @@ Napi::Value createConnection(Arguments info) {
 
 Napi::Value setConnectionPoolLimit(Arguments info) {
     if (check(info, "setConnectionPoolLimit(connectionPoolLimit)", {JS_NUMBER})) {
-        std::int32_t const limit = int32Or0(info[0]);
-        std::int32_t const pooled = g_conn_pool_manager().getConnectionCount();
+        const std::int32_t limit = int32Or0(info[0]);
+        const std::int32_t pooled = g_conn_pool_manager().getConnectionCount();
         if (isNegative(info[0])) {
             refuse(info, "Invalid connection pool limit.");
         } else if (limit != 0 && limit < pooled) {
@@ -157,7 +158,7 @@ Napi::Value unsetThreadPoolLimit(Arguments info) {
     return info.Env().Null();
 }
 
-Napi::Value countOfKey(Arguments info, char const* function, std::int32_t (*count)(std::string const&)) {
+Napi::Value countOfKey(Arguments info, const char* function, std::int32_t (*count)(const std::string&)) {
     return Napi::Number::New(info.Env(), check(info, function, {JS_STRING}) ? count(textOrEmpty(info[0])) : 0);
 }
 
@@ -220,8 +221,8 @@ Napi::Value setExecCachedBuffers(Arguments info) {
 // What the JavaScript wrapper calls
 
 /// Loads and starts the C API, and returns null or what went wrong. After a failure the table is empty again.
-char const* startDqapi(char const* path, char (&version)[256]) {
-    constexpr char const* kLoadFailed = "Failed to load DQAPI.";
+const char* startDqapi(const char* path, char (&version)[256]) {
+    constexpr const char* kLoadFailed = "Failed to load DQAPI.";
     if (dqapi_initialize_interface(&g_api, path) == 0) {
         return kLoadFailed;
     }
@@ -240,11 +241,11 @@ char const* startDqapi(char const* path, char (&version)[256]) {
 }
 
 Napi::Value loadDqapi(Arguments info) {
-    std::string const path = info[0].As<Napi::String>().Utf8Value();
-    std::lock_guard const lock(g_api_mutex);
+    const std::string path = info[0].As<Napi::String>().Utf8Value();
+    const std::lock_guard lock(g_api_mutex);
     if (canRunJavaScript(info.Env()) && g_api.initialized == 0) {
         char version[256] = {};
-        char const* const failure = startDqapi(path.empty() ? nullptr : path.c_str(), version);
+        const char* const failure = startDqapi(path.empty() ? nullptr : path.c_str(), version);
         version[sizeof version - 1] = '\0';
         VERSION_STRING() = std::string("node.js driver version: 2.28.020.1776191499: tuplib version: ") + version + ".";
         if (failure != nullptr) {
@@ -255,12 +256,12 @@ Napi::Value loadDqapi(Arguments info) {
 }
 
 Napi::Value getDriverVersion(Arguments info) {
-    std::lock_guard const lock(g_api_mutex);
+    const std::lock_guard lock(g_api_mutex);
     return Napi::String::New(info.Env(), VERSION_STRING());
 }
 
 Napi::Value getPipe(Arguments info) {
-    PipeEnd const end = create_pipe();
+    const PipeEnd end = create_pipe();
     Napi::Object result = Napi::Object::New(info.Env());
     result.Set("fd", end.fd);
     result.Set("IPCEndpoint", end.endpoint);
@@ -308,7 +309,7 @@ Napi::Value onFirstThread(Arguments info) {
     return function(info);
 }
 
-constexpr std::pair<char const*, ModuleFunction> kModuleFunctions[] = {
+constexpr std::pair<const char*, ModuleFunction> kModuleFunctions[] = {
     {"createPool", onFirstThread<createPool>},
     {"createConnection", onFirstThread<createConnection>},
     {"createClient", onFirstThread<createConnection>},
@@ -351,7 +352,7 @@ Napi::Object InitAll(Napi::Env env, Napi::Object exports) {
     }
     ModuleFunction previous = nullptr;
     Napi::Function made;
-    for (auto const& [name, function] : kModuleFunctions) {
+    for (const auto& [name, function] : kModuleFunctions) {
         if (std::exchange(previous, function) != function) {  // else a second name for the one before
             made = Napi::Function::New(env, function);
         }
@@ -367,7 +368,14 @@ napi_value __napi_InitAll(napi_env env, napi_value exports) {
 constinit napi_module _module = {NAPI_MODULE_VERSION, 0, __FILE__, __napi_InitAll, "vexa", nullptr, {}};
 
 [[gnu::constructor]] void _register_vexa() {
-    napi_module_register(&_module);
+#ifdef _WIN32
+    const bool hosted = isHostedByNode();
+#else
+    const bool hosted = &napi_module_register != nullptr;  // it is null in a C++ program
+#endif
+    if (hosted) {
+        napi_module_register(&_module);
+    }
 }
 
 }  // namespace

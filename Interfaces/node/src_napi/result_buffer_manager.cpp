@@ -14,13 +14,13 @@ namespace {
 constexpr std::int64_t kLargestInitialKB = 32768;
 constexpr std::int64_t kLargestCachedKB = 2097150;
 
-std::int64_t numberFromEnvironment(char const* name) {
-    char const* const text = SystemClient::Environment::getenv(name);
+std::int64_t numberFromEnvironment(const char* name) {
+    const char* const text = SystemClient::Environment::getenv(name);
     return text != nullptr ? std::strtol(text, nullptr, 10) : 0;
 }
 
 // The environment counts as it is when the add-on is loaded.
-[[maybe_unused]] InternalResultSetBufferManager const& g_madeAtLoad = g_int_rs_buffer_manager();
+[[maybe_unused]] const InternalResultSetBufferManager& g_madeAtLoad = g_int_rs_buffer_manager();
 
 }  // namespace
 
@@ -45,7 +45,7 @@ InternalResultSetBufferManager::InternalResultSetBufferManager() {
 
 void InternalResultSetBufferManager::setLimits(std::int64_t cachedBuffers, std::int64_t initialKB,
                                                std::int64_t maxCachedKB) {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     if (cachedBuffers >= 0) {
         m_settings.maxCachedBuffers = std::min<std::int64_t>(cachedBuffers, std::numeric_limits<std::int32_t>::max());
     }
@@ -60,7 +60,7 @@ void InternalResultSetBufferManager::setLimits(std::int64_t cachedBuffers, std::
 ResultBuffer InternalResultSetBufferManager::getInitialBuffer() {
     ResultBuffer buffer;
     {
-        std::lock_guard const lock(m_mutex);
+        const std::lock_guard lock(m_mutex);
         if (!m_cachedBufferList.empty()) {
             ++m_statistics.numCacheHits;
             buffer = std::move(m_cachedBufferList.front());
@@ -76,44 +76,44 @@ ResultBuffer InternalResultSetBufferManager::getInitialBuffer() {
 }
 
 void InternalResultSetBufferManager::doneBuffer(ResultBuffer buffer, std::size_t usedBytes) {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     if (buffer.isCacheable && std::cmp_less(m_cachedBufferList.size(), m_settings.maxCachedBuffers) &&
         buffer.capacity < m_settings.maxCachedBufferSize) {
         try {
             m_cachedBufferList.push_back(std::move(buffer));
-        } catch (std::bad_alloc const&) {  // NOLINT(bugprone-empty-catch): the buffer is freed instead
+        } catch (const std::bad_alloc&) {  // NOLINT(bugprone-empty-catch): the buffer is freed instead
         }
     }
     if (usedBytes == 0) {
         ++m_statistics.numFailedExec;
         return;
     }
-    std::uint64_t const usedKB = (usedBytes + 512) / 1024;
+    const std::uint64_t usedKB = (usedBytes + 512) / 1024;
     ++m_statistics.numSuccessfulExec;
     m_statistics.totalUsedKB += usedKB;
     m_statistics.maxUsedKB = std::max(m_statistics.maxUsedKB, usedKB);
 }
 
 void InternalResultSetBufferManager::countRealloc() {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     ++m_statistics.numReallocs;
 }
 
 void InternalResultSetBufferManager::freeAllCachedBuffers() {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     m_cachedBufferList.clear();
     m_statistics = {};
 }
 
 std::uint64_t InternalResultSetBufferManager::initialBufferSize() const {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     return m_settings.initialBufferSize;
 }
 
 InternalResultSetBufferManager::Snapshot InternalResultSetBufferManager::snapshot() const {
-    std::lock_guard const lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     Snapshot snapshot{m_settings, m_statistics, {}};
-    for (ResultBuffer const& buffer : m_cachedBufferList) {
+    for (const ResultBuffer& buffer : m_cachedBufferList) {
         snapshot.cachedCapacities.push_back(buffer.capacity);
     }
     return snapshot;

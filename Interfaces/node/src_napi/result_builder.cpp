@@ -24,7 +24,7 @@ void InternalResultSetBuilder::setMemoryLimit(std::int32_t limit) {
     }
 }
 
-void InternalResultSetBuilder::appendColumnName(char const* text, std::size_t length) {
+void InternalResultSetBuilder::appendColumnName(const char* text, std::size_t length) {
     if (m_valueCount != 0) {
         getErrorMsg(AddonError::InternalError, m_error);
         return;
@@ -34,7 +34,7 @@ void InternalResultSetBuilder::appendColumnName(char const* text, std::size_t le
     countName();
 }
 
-void InternalResultSetBuilder::appendColumnTableName(char const* text, std::size_t length) {
+void InternalResultSetBuilder::appendColumnTableName(const char* text, std::size_t length) {
     if (m_valueCount != 0 || m_columnCount == 0) {
         getErrorMsg(AddonError::InternalError, m_error);
         return;
@@ -74,7 +74,7 @@ void InternalResultSetBuilder::trim() {
     }
 }
 
-char const* InternalResultSetBuilder::getBinaryResultSet(std::size_t& size) {
+const char* InternalResultSetBuilder::getBinaryResultSet(std::size_t& size) {
     if (!m_error.failed() && m_valueCount != std::int64_t{m_rowCount} * m_columnCount) {
         getErrorMsg(AddonError::InternalError, m_error);
     }
@@ -83,7 +83,7 @@ char const* InternalResultSetBuilder::getBinaryResultSet(std::size_t& size) {
     }
     size = m_writePos;
     if (m_buffer.bytes) {
-        Header const header{size, m_rowCount, m_columnCount};
+        const Header header{size, m_rowCount, m_columnCount};
         std::memcpy(m_buffer.bytes.get(), &header, sizeof header);
     }
     return m_buffer.bytes.get();
@@ -128,8 +128,8 @@ void InternalResultSetBuilder::growBuffer(std::size_t extra) {
     }
 
     g_int_rs_buffer_manager().countRealloc();
-    std::size_t const needed = m_writePos + extra;
-    std::size_t const capacity = std::min(((needed + needed / 2) / kGrowthStep + 1) * kGrowthStep, m_memoryLimit);
+    const std::size_t needed = m_writePos + extra;
+    const std::size_t capacity = std::min(((needed + needed / 2) / kGrowthStep + 1) * kGrowthStep, m_memoryLimit);
     if (!m_buffer.resize(capacity)) {
         getErrorMsg(AddonError::AllocationFailed, m_error);
         returnBuffer();
@@ -139,7 +139,7 @@ void InternalResultSetBuilder::growBuffer(std::size_t extra) {
 }
 
 void InternalResultSetBuilder::throwOOMOrSizeLimit() {
-    auto const code = static_cast<AddonError>(m_error.code);
+    const auto code = static_cast<AddonError>(m_error.code);
     if (code != AddonError::ResultTooLarge && code != AddonError::InternalError) {
         getErrorMsg(AddonError::AllocationFailed, m_error);
     }

@@ -36,16 +36,16 @@ public:
     };
 
     InternalResultSetBuilder() = default;
-    InternalResultSetBuilder(InternalResultSetBuilder const&) = delete;
-    InternalResultSetBuilder& operator=(InternalResultSetBuilder const&) = delete;
+    InternalResultSetBuilder(const InternalResultSetBuilder&) = delete;
+    InternalResultSetBuilder& operator=(const InternalResultSetBuilder&) = delete;
     ~InternalResultSetBuilder() { returnBuffer(); }
 
     /// In bytes, before the first item. 0 keeps the limit; a negative one stands for the size of a new buffer.
     void setMemoryLimit(std::int32_t limit);
 
-    void appendColumnName(char const* text, std::size_t length);
+    void appendColumnName(const char* text, std::size_t length);
     /// A null text says that the column belongs to no table's object.
-    void appendColumnTableName(char const* text, std::size_t length);
+    void appendColumnTableName(const char* text, std::size_t length);
 
     void appendNullValue() {
         put(InternalRSTypes::Null);
@@ -54,7 +54,7 @@ public:
     void appendBooleanValue(bool value) { appendNumber(InternalRSTypes::Boolean, static_cast<std::uint8_t>(value)); }
     void appendInt32Value(std::int32_t value) { appendNumber(InternalRSTypes::Int32, value); }
     void appendDoubleValue(double value) { appendNumber(InternalRSTypes::Double, value); }
-    void appendStringOrBinaryValue(InternalRSTypes tag, char const* bytes, std::size_t length) {
+    void appendStringOrBinaryValue(InternalRSTypes tag, const char* bytes, std::size_t length) {
         putSized(tag, bytes, length);
         countValue();
     }
@@ -70,7 +70,7 @@ public:
     void trim();
 
     /// The finished buffer, which stays the builder's; null after an error, in the middle of a row or without items.
-    char const* getBinaryResultSet(std::size_t& size);
+    const char* getBinaryResultSet(std::size_t& size);
 
     /// Also where the writer of the items records a failure of its own.
     ErrorInfo& error() { return m_error; }
@@ -82,11 +82,11 @@ public:
 private:
     static_assert(std::endian::native == std::endian::little, "numbers are written as they are in memory");
 
-    void put(void const* piece, std::size_t size) {
+    void put(const void* piece, std::size_t size) {
         if (size > m_usableSize - m_writePos) [[unlikely]] {
             growBuffer(size);
         }
-        std::size_t const position = m_writePos;
+        const std::size_t position = m_writePos;
         m_writePos = position + size;
         std::memcpy(m_buffer.bytes.get() + position, piece, size);
     }
@@ -97,7 +97,7 @@ private:
     }
 
     /// A length that doesn't fit its field is beyond every memory limit.
-    void putSized(InternalRSTypes tag, char const* bytes, std::size_t length) {
+    void putSized(InternalRSTypes tag, const char* bytes, std::size_t length) {
         put(tag);
         put(static_cast<std::int32_t>(length));
         if (length > 0) {

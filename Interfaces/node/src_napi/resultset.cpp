@@ -16,12 +16,12 @@ bool refuse(AddonError code, ErrorInfo& error) {
     return false;
 }
 
-bool refuse(AddonError code, Napi::CallbackInfo const& info, int callbackIndex) {
+bool refuse(AddonError code, const Napi::CallbackInfo& info, int callbackIndex) {
     throwError(info, code, callbackIndex);
     return false;
 }
 
-bool refuseIndex(Napi::CallbackInfo const& info, int callbackIndex) {
+bool refuseIndex(const Napi::CallbackInfo& info, int callbackIndex) {
     throwError(info, AddonError::InvalidIndex, "Invalid column index.", callbackIndex);
     return false;
 }
@@ -31,7 +31,7 @@ bool refuseIndex(Napi::CallbackInfo const& info, int callbackIndex) {
 constinit napi_ref ResultSet::s_constructor = nullptr;
 
 void ResultSet::Init(Napi::Env env, Napi::Object exports) {
-    Napi::Function const constructor =
+    const Napi::Function constructor =
         DefineClass(env, "ResultSet",
                     {
                         InstanceMethod<&ResultSet::close>("close"),
@@ -58,11 +58,11 @@ void ResultSet::Init(Napi::Env env, Napi::Object exports) {
     exports.Set("ResultSet", constructor);
 }
 
-Napi::Object ResultSet::NewInstance(Napi::Value const& argument) {
-    Napi::Env const env = argument.Env();
+Napi::Object ResultSet::NewInstance(const Napi::Value& argument) {
+    const Napi::Env env = argument.Env();
     napi_value constructor = nullptr;
     napi_get_reference_value(env, s_constructor, &constructor);
-    Napi::Object const object = Napi::Function(env, constructor).New({argument});
+    const Napi::Object object = Napi::Function(env, constructor).New({argument});
     if (!object.IsEmpty()) {
         ResultSet* const resultSet = Unwrap(object);
         resultSet->_self = Held(resultSet);
@@ -70,14 +70,14 @@ Napi::Object ResultSet::NewInstance(Napi::Value const& argument) {
     return object;
 }
 
-ResultSet::ResultSet(Napi::CallbackInfo const& info) : ObjectWrap(info) {
+ResultSet::ResultSet(const Napi::CallbackInfo& info) : ObjectWrap(info) {
     _mutex_initialized = mutexInit(_mutex, nullptr);
 }
 
 // While the program runs, only a released result set is collected: it has no statement left to tell.
 ResultSet::~ResultSet() = default;
 
-void ResultSet::init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& columns, bool hasLobs,
+void ResultSet::init(Statement& statement, dqapi_stmt* stmt, const ColumnInfos& columns, bool hasLobs,
                      ErrorInfo& error) {
     _statement = Held(&statement);
     _stmt = stmt;
@@ -86,7 +86,7 @@ void ResultSet::init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& 
         return;
     }
     setColumns(std::move(copies));
-    ConnectionSettings const& settings = statement.connection()->settings();
+    const ConnectionSettings& settings = statement.connection()->settings();
     _has_lobs = hasLobs;
     _has_output_parameters = statement.hasOutputParameters();
     _safe_concurrent = settings._safe_concurrent_result_set;
@@ -95,7 +95,7 @@ void ResultSet::init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& 
 }
 
 void ResultSet::setColumns(ColumnInfos columns) {
-    ScopedLock const lock(_mutex);
+    const ScopedLock lock(_mutex);
     // The mark of a running `getValue` stays, as far as there is such a column.
     _getValue_in_progress_cols.resize(columns.size());
     _column_infos = std::move(columns);
@@ -116,7 +116,7 @@ void ResultSet::clearWarnings() const {
 
 Napi::Value ResultSet::close(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments = checkParameters(info, "close([callback])", {optionalArgument(JS_FUNCTION)});
+    const CheckedArguments arguments = checkParameters(info, "close([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments) {
         return info.Env().Undefined();
     }
@@ -133,11 +133,16 @@ Napi::Value ResultSet::close(Arguments info) {
 }
 
 void ResultSet::closeWork(ErrorInfo& error, Call& call) {
-    ConnectionLock const lock(call.connection);
-    if (lock.isValid()) {
-        _close();
-    } else {
+    const ConnectionLock lock(call.connection);
+    if (!lock.isValid()) {
         getErrorMsg(AddonError::NotConnected, error);
+        return;
+    }
+    // A later execution or a drop has closed it already, and the handle is no longer ours then.
+    const bool holdsCursor = !_is_closed && _column_count > 0 && !_is_behind_last_row;
+    _close();
+    if (holdsCursor) {
+        _statement->endCursor();
     }
 }
 
@@ -183,7 +188,7 @@ bool ResultSet::checkResultSet(Arguments info, int callbackIndex, unsigned tests
     return true;
 }
 
-bool ResultSet::checkResultSetWork(ConnectionLock const& lock, unsigned tests, ErrorInfo& error) const {
+bool ResultSet::checkResultSetWork(const ConnectionLock& lock, unsigned tests, ErrorInfo& error) const {
     if (!lock.isValid()) {
         return refuse(AddonError::NotConnected, error);
     }
@@ -200,11 +205,11 @@ bool ResultSet::checkResultSetWork(ConnectionLock const& lock, unsigned tests, E
 }
 
 /// `kNextResult` goes without saying here, and a move since the call counts like one that is running.
-bool ResultSet::checkResultSetAfter(Call const& call, unsigned tests, ErrorInfo& error) const {
+bool ResultSet::checkResultSetAfter(const Call& call, unsigned tests, ErrorInfo& error) const {
     if (isClosedOrClosing()) {
         return refuse(AddonError::ResultSetClosed, error);
     }
-    bool const mindsMoves = _safe_concurrent || call.fromMemory || call.borrowsValues;
+    const bool mindsMoves = _safe_concurrent || call.fromMemory || call.borrowsValues;
     if (mindsMoves && (_is_nextResult_in_progress || _nextResult_count != call.nextResultCount)) {
         return refuse(AddonError::NextResultInProgress, error);
     }
@@ -234,7 +239,7 @@ bool ResultSet::checkBoundColRowValid(Arguments info, int callbackIndex) const {
     return _bound_row_valid || refuse(AddonError::NoCurrentRow, info, callbackIndex);
 }
 
-bool ResultSet::checkBoundColRowValidAfter(Call const& call, ErrorInfo& error) const {
+bool ResultSet::checkBoundColRowValidAfter(const Call& call, ErrorInfo& error) const {
     if (_is_next_in_progress || _next_count != call.nextCount) {
         return refuse(AddonError::NextInProgress, error);
     }
@@ -265,7 +270,7 @@ Napi::Value ResultSet::getRowCount(Arguments info) {
 
 Napi::Value ResultSet::getColumnCount(Arguments info) {
     clearWarnings();
-    std::int32_t const count = _column_count;
+    const std::int32_t count = _column_count;
     return _is_closed ? info.Env().Undefined() : Napi::Number::New(info.Env(), count);
 }
 
@@ -278,7 +283,7 @@ Napi::Value ResultSet::getColumnName(Arguments info) {
         return info.Env().Undefined();
     }
     std::optional<std::string> name;
-    if (ScopedLock const lock(_mutex); column < _column_count) {
+    if (const ScopedLock lock(_mutex); column < _column_count) {
         name = _column_infos[column].name;
     }
     return name ? Napi::String::New(info.Env(), *name) : info.Env().Undefined();
@@ -295,7 +300,7 @@ Napi::Value ResultSet::getColumnInfo(Arguments info) {
     }
     ColumnInfos columns;
     {
-        ScopedLock const lock(_mutex);
+        const ScopedLock lock(_mutex);
         columns = _column_infos;
     }
     return createColumnInfoArray(info.Env(), columns);

@@ -33,9 +33,9 @@ public:
     static void Init(Napi::Env env, Napi::Object exports);
 
     /// A new object, which keeps itself alive until `release`. Empty, with an exception pending, when it can't be made.
-    static Napi::Object NewInstance(Napi::Value const& argument);
+    static Napi::Object NewInstance(const Napi::Value& argument);
 
-    explicit ResultSet(Napi::CallbackInfo const& info);
+    explicit ResultSet(const Napi::CallbackInfo& info);
     ~ResultSet() override;
 
     /// Otherwise the object must be released unused.
@@ -43,7 +43,7 @@ public:
 
     /// Opens the cursor over the executed handle of `statement`, and holds on to that. JavaScript thread; it makes no
     /// call of the C API.
-    void init(Statement& statement, dqapi_stmt* stmt, ColumnInfos const& columns, bool hasLobs, ErrorInfo& error);
+    void init(Statement& statement, dqapi_stmt* stmt, const ColumnInfos& columns, bool hasLobs, ErrorInfo& error);
 
     /// The three steps by which a result set ends; each may come twice. `_setClosing` makes all further calls fail
     /// (JavaScript thread), `_close` unbinds and frees the columns (under the connection's lock, before the handle is
@@ -53,7 +53,7 @@ public:
     void release();
 
 private:
-    using Arguments = Napi::CallbackInfo const&;
+    using Arguments = const Napi::CallbackInfo&;
 
     /// What a check looks at beside whether the result set is closed.
     enum Tests : unsigned {
@@ -97,11 +97,11 @@ private:
 
     // Each check returns whether it passed; those of a method have reported their error.
     bool checkResultSet(Arguments info, int callbackIndex, unsigned tests) const;
-    bool checkResultSetWork(ConnectionLock const& lock, unsigned tests, ErrorInfo& error) const;
-    bool checkResultSetAfter(Call const& call, unsigned tests, ErrorInfo& error) const;
+    bool checkResultSetWork(const ConnectionLock& lock, unsigned tests, ErrorInfo& error) const;
+    bool checkResultSetAfter(const Call& call, unsigned tests, ErrorInfo& error) const;
     bool checkColumnIndex(Arguments info, int callbackIndex, std::int32_t& column) const;
     bool checkBoundColRowValid(Arguments info, int callbackIndex) const;
-    bool checkBoundColRowValidAfter(Call const& call, ErrorInfo& error) const;
+    bool checkBoundColRowValidAfter(const Call& call, ErrorInfo& error) const;
     static bool checkNoArguments(Arguments info);
 
     void notePosition(Call& call) const {
@@ -121,7 +121,7 @@ private:
             return runNow(info.Env(), *this, steps, baton);
         }
         baton.heldConnection = Held(baton.connection);
-        Lane const lane = baton.connection != nullptr ? baton.connection->lane() : Lane{};
+        const Lane lane = baton.connection != nullptr ? baton.connection->lane() : Lane{};
         return runCall(info, callbackIndex, *this, steps, lane, std::make_unique<Baton>(std::move(baton)));
     }
 
@@ -140,9 +140,9 @@ private:
     bool fillCache(Connection& connection, ErrorInfo& error);
     bool moveToNextRow(ErrorInfo& error);
     bool moveToNextResult(Connection& connection, ErrorInfo& error);
-    void maybeSetupBindCol(ConnectionSettings const& settings);
-    bool bindColumns(ConnectionSettings const& settings, ErrorInfo& error);
-    void maybeAllocCachedRows(ConnectionSettings const& settings);
+    void maybeSetupBindCol(const ConnectionSettings& settings);
+    bool bindColumns(const ConnectionSettings& settings, ErrorInfo& error);
+    void maybeAllocCachedRows(const ConnectionSettings& settings);
     void freeCachedRows();
     void leaveBoundColumnMode();
 
@@ -167,11 +167,11 @@ private:
     bool markGetValueInProgress(std::int32_t column);
     void clearGetValueInProgress(std::int32_t column);
     void noteBorrowedValues(Call& call) const;
-    bool checkRowAfter(Call const& call, unsigned tests, ErrorInfo& error) const;
-    dqapi_data_value const* getBoundOrCachedCol(std::int32_t column, ErrorInfo& error);
-    Napi::Value convertValue(Napi::Env env, std::int32_t column, dqapi_data_value const* value, ErrorInfo& error) const;
-    std::int32_t getDataAfterBoundCol(GetDataBaton const& baton, ErrorInfo& error);
-    bool getDataInfo(Arguments info, char const* function, dqapi_data_info& result);
+    bool checkRowAfter(const Call& call, unsigned tests, ErrorInfo& error) const;
+    const dqapi_data_value* getBoundOrCachedCol(std::int32_t column, ErrorInfo& error);
+    Napi::Value convertValue(Napi::Env env, std::int32_t column, const dqapi_data_value* value, ErrorInfo& error) const;
+    std::int32_t getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error);
+    bool getDataInfo(Arguments info, const char* function, dqapi_data_info& result);
 
     static napi_ref s_constructor;
 
@@ -210,6 +210,7 @@ private:
     std::vector<bool> _getValue_in_progress_cols;
 
     bool _has_lobs = false;
+    bool _is_behind_last_row = false;   ///< The library's cursor is, and so holds nothing.
     DataValueCollection _bound_values;  ///< Empty until the first fetch.
     CachedRows _cached_rows{_bound_values};
     bool _cache_alloc_tried = false;

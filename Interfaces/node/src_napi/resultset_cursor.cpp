@@ -18,7 +18,7 @@ constexpr std::int32_t kMostRowsWithoutCache = 3;
 void readOutcomeOfMove(dqapi_connection* connection, bool moved, std::int32_t endCode, ErrorInfo& error) {
     if (moved) {
         getErrorMsg(connection, error);
-    } else if (std::int32_t const code = g_api.vexel_error(connection, nullptr, 0); code != DQAPI_OK) {
+    } else if (const std::int32_t code = g_api.vexel_error(connection, nullptr, 0); code != DQAPI_OK) {
         error.code = code;
         if (code != DQAPI_NO_MORE_ROWS && code != endCode) {
             getFailureMsg(connection, error);
@@ -39,7 +39,7 @@ struct ResultSet::NextBaton : Call {
 
 Napi::Value ResultSet::next(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments = checkParameters(info, "next([callback])", {optionalArgument(JS_FUNCTION)});
+    const CheckedArguments arguments = checkParameters(info, "next([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkResultSet(info, arguments.callbackIndex, kNoTests)) {
         return info.Env().Undefined();
     }
@@ -65,7 +65,7 @@ bool ResultSet::isNextRowKnown() const {
 }
 
 void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
-    ConnectionLock const lock(baton.connection);
+    const ConnectionLock lock(baton.connection);
     if (baton.fromMemory) {
         getErrorMsg(AddonError::InternalError, "Internal Error: ResultSet::nextWork called when available cached rows",
                     error);
@@ -107,8 +107,12 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
 }
 
 bool ResultSet::nextWorkFetchOneRow(Connection& connection, ErrorInfo& error) {
-    bool const fetched = g_api.vexel_fetch_next(_stmt) != 0;
+    const bool fetched = g_api.vexel_fetch_next(_stmt) != 0;
     readOutcomeOfMove(connection.handle(), fetched, DQAPI_NO_MORE_ROWS, error);
+    _is_behind_last_row = !fetched && !error.failed();
+    if (fetched) {
+        _bound_values.completeCutValues(_stmt);
+    }
     return fetched;
 }
 
@@ -161,7 +165,7 @@ struct ResultSet::NextResultBaton : Call {
 
 Napi::Value ResultSet::nextResult(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments = checkParameters(info, "nextResult([callback])", {optionalArgument(JS_FUNCTION)});
+    const CheckedArguments arguments = checkParameters(info, "nextResult([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments || !checkResultSet(info, arguments.callbackIndex, kNoTests)) {
         return info.Env().Undefined();
     }
@@ -171,7 +175,7 @@ Napi::Value ResultSet::nextResult(Arguments info) {
 }
 
 void ResultSet::nextResultWork(ErrorInfo& error, NextResultBaton& baton) {
-    ConnectionLock const lock(baton.connection);
+    const ConnectionLock lock(baton.connection);
     if (!_is_nextResult_in_progress) {
         getErrorMsg(AddonError::InternalError,
                     "Internal Error: in nextResultWork but _is_nextResult_in_progress is not set", error);
@@ -180,7 +184,7 @@ void ResultSet::nextResultWork(ErrorInfo& error, NextResultBaton& baton) {
     try {
         baton.hasResult = checkResultSetWork(lock, kNoTests, error) && baton.connection->doPendingWork(error) &&
                           moveToNextResult(*baton.connection, error);
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
     }
     _is_nextResult_in_progress = false;
@@ -189,8 +193,9 @@ void ResultSet::nextResultWork(ErrorInfo& error, NextResultBaton& baton) {
 bool ResultSet::moveToNextResult(Connection& connection, ErrorInfo& error) {
     ++_nextResult_count;
     _next_count = 0;
+    _is_behind_last_row = false;
     leaveBoundColumnMode();
-    bool const moved = g_api.vexel_get_next_result(_stmt) != 0;
+    const bool moved = g_api.vexel_get_next_result(_stmt) != 0;
     readOutcomeOfMove(connection.handle(), moved, DQAPI_NO_MORE_RESULTS, error);
 
     ColumnInfos columns;
@@ -214,12 +219,12 @@ Napi::Value ResultSet::nextResultAfter(ErrorInfo& error, NextResultBaton& baton,
 
 /// Only chooses the mode. The binding is left to the first fetch, which has the connection's lock anyway: `init` would
 /// have to wait for it on the JavaScript thread.
-void ResultSet::maybeSetupBindCol(ConnectionSettings const& settings) {
+void ResultSet::maybeSetupBindCol(const ConnectionSettings& settings) {
     _using_bind_col = settings._result_set_can_bind && !_has_lobs && !_has_output_parameters;
 }
 
 /// Binds the columns if that is still to be done. When the library refuses, the result is read in single-value mode.
-bool ResultSet::bindColumns(ConnectionSettings const& settings, ErrorInfo& error) {
+bool ResultSet::bindColumns(const ConnectionSettings& settings, ErrorInfo& error) {
     if (!_using_bind_col || _bound_values.size() > 0) {
         return true;
     }
@@ -227,7 +232,7 @@ bool ResultSet::bindColumns(ConnectionSettings const& settings, ErrorInfo& error
         if (allocateAndBindColumns(_stmt, 1, _column_infos, _bound_values, settings._result_set_bind_lob_size)) {
             return true;
         }
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::OutOfMemory, error);
     }
     leaveBoundColumnMode();
@@ -244,17 +249,17 @@ void ResultSet::leaveBoundColumnMode() {
     _bound_values.clear();
 }
 
-void ResultSet::maybeAllocCachedRows(ConnectionSettings const& settings) {
+void ResultSet::maybeAllocCachedRows(const ConnectionSettings& settings) {
     if (!_using_bind_col) {
         return;
     }
-    std::int32_t const rowCount = g_api.vexel_num_rows(_stmt);
-    std::int32_t const rowSetSize = settings._result_set_row_set_size;
+    const std::int32_t rowCount = g_api.vexel_num_rows(_stmt);
+    const std::int32_t rowSetSize = settings._result_set_row_set_size;
     if ((rowCount >= 0 && rowCount <= kMostRowsWithoutCache) || rowSetSize < 2) {
         return;
     }
     // One more row always stays in the bound buffers.
-    std::int32_t const rows = rowCount >= 0 ? std::min(rowCount, rowSetSize) : rowSetSize;
+    const std::int32_t rows = rowCount >= 0 ? std::min(rowCount, rowSetSize) : rowSetSize;
     _cached_rows.allocRows(getPerRowDataEstimate(_bound_values), rows - 1, settings._result_set_row_set_limit);
 }
 

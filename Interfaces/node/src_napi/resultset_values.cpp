@@ -14,15 +14,15 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-bool isAbsent(Napi::Value const& value) {
+bool isAbsent(const Napi::Value& value) {
     return (getJSType(value) & (JS_UNDEFINED | JS_NULL)) != 0;
 }
 
 /// The options may be any object, the callback among them.
-CheckedArguments checkGetValuesArguments(Napi::CallbackInfo const& info) {
+CheckedArguments checkGetValuesArguments(const Napi::CallbackInfo& info) {
     constexpr char kUsage[] = "getValues([options][, callback])";
     CheckedArguments checked = checkParameters(info, kUsage, {});
-    auto const refuse = [&](int index, std::uint32_t expected) {
+    const auto refuse = [&](int index, std::uint32_t expected) {
         throwErrorIP(info, index, kUsage, getJSTypeName(expected), getJSTypeName(getJSType(info[index])),
                      checked.callbackIndex);
         checked.passed = false;
@@ -36,12 +36,12 @@ CheckedArguments checkGetValuesArguments(Napi::CallbackInfo const& info) {
 }
 
 /// False when a getter threw.
-bool readAsArrayOption(Napi::CallbackInfo const& info, bool& asArray) {
+bool readAsArrayOption(const Napi::CallbackInfo& info, bool& asArray) {
     if (info.Length() == 0 || !info[0].IsObject()) {
         return true;
     }
     bool found = false;
-    return forEachProperty(info[0].As<Napi::Object>(), [&](std::string const& name, Napi::Value const& value) {
+    return forEachProperty(info[0].As<Napi::Object>(), [&](const std::string& name, const Napi::Value& value) {
         if (!found && compareString(name, "asArray", false)) {
             found = true;
             convertToBool(value, asArray);
@@ -61,18 +61,18 @@ void ResultSet::noteBorrowedValues(Call& call) const {
 }
 
 /// The check of an after step that reads the row.
-bool ResultSet::checkRowAfter(Call const& call, unsigned tests, ErrorInfo& error) const {
+bool ResultSet::checkRowAfter(const Call& call, unsigned tests, ErrorInfo& error) const {
     return !error.failed() && checkResultSetAfter(call, tests | kAfterLast, error) &&
            (!call.fromMemory || checkBoundColRowValidAfter(call, error));
 }
 
 /// Null, with an error, for a value that didn't fit its buffer.
-dqapi_data_value const* ResultSet::getBoundOrCachedCol(std::int32_t column, ErrorInfo& error) {
-    dqapi_data_value const& value = _cached_rows.getCachedCol(column);
+const dqapi_data_value* ResultSet::getBoundOrCachedCol(std::int32_t column, ErrorInfo& error) {
+    const dqapi_data_value& value = _cached_rows.getCachedCol(column);
     return checkNotCut(value, error) ? &value : nullptr;
 }
 
-Napi::Value ResultSet::convertValue(Napi::Env env, std::int32_t column, dqapi_data_value const* value,
+Napi::Value ResultSet::convertValue(Napi::Env env, std::int32_t column, const dqapi_data_value* value,
                                     ErrorInfo& error) const {
     return value != nullptr ? getReturnValue(env, *value, _column_infos[column].native_type, error) : env.Undefined();
 }
@@ -87,7 +87,7 @@ void ResultSet::setMaxGetValueAsyncRecurseDepth() {
     if (std::exchange(g_max_get_value_async_recurse_depth_doneGetEnv, true)) {
         return;
     }
-    if (char const* const text =
+    if (const char* const text =
             SystemClient::Environment::getenv("_ZQB_NODEJS_MAX_RESULT_SET_GET_VALUE_ASYNC_RECURSE_DEPTH")) {
         _max_get_value_async_recurse_depth = std::max(readDecimalPrefix(text), 0);
     }
@@ -100,9 +100,9 @@ struct ResultSet::GetValueBaton : Call {
 
 Napi::Value ResultSet::getValue(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments =
+    const CheckedArguments arguments =
         checkParameters(info, "getValue(colIndex[, callback])", {JS_NUMBER, optionalArgument(JS_FUNCTION)});
-    int const callbackIndex = arguments.callbackIndex;
+    const int callbackIndex = arguments.callbackIndex;
     GetValueBaton baton;
     if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast | kNext) ||
         !checkColumnIndex(info, callbackIndex, baton.column)) {
@@ -128,23 +128,23 @@ Napi::Value ResultSet::getValue(Arguments info) {
 
 /// A callback runs inside this call.
 Napi::Value ResultSet::doGetValueUsingBindCol(Arguments info, int callbackIndex, std::int32_t column) {
-    Napi::Env const env = info.Env();
+    const Napi::Env env = info.Env();
     ErrorInfo error;
-    Napi::Value const value = convertValue(env, column, getBoundOrCachedCol(column, error), error);
+    const Napi::Value value = convertValue(env, column, getBoundOrCachedCol(column, error), error);
     if (error.failed()) {
         throwError(info, error, callbackIndex);
     } else if (callbackIndex < 0) {
         return value;
     } else {
         ++_get_value_async_recurse_depth;
-        napi_value const arguments[] = {env.Undefined(), value};
+        const napi_value arguments[] = {env.Undefined(), value};
         napi_call_function(env, env.Undefined(), info[callbackIndex], std::size(arguments), arguments, nullptr);
     }
     return env.Undefined();
 }
 
 bool ResultSet::markGetValueInProgress(std::int32_t column) {
-    ScopedLock const lock(_mutex);
+    const ScopedLock lock(_mutex);
     if (_is_getValues_in_progress || _getValue_in_progress_cols[column]) {
         return false;
     }
@@ -154,7 +154,7 @@ bool ResultSet::markGetValueInProgress(std::int32_t column) {
 }
 
 void ResultSet::clearGetValueInProgress(std::int32_t column) {
-    ScopedLock const lock(_mutex);
+    const ScopedLock lock(_mutex);
     if (column < _column_count) {
         _getValue_in_progress_cols[column] = false;
     }
@@ -162,7 +162,7 @@ void ResultSet::clearGetValueInProgress(std::int32_t column) {
 }
 
 void ResultSet::getValueWork(ErrorInfo& error, GetValueBaton& baton) {
-    ConnectionLock const lock(baton.connection);
+    const ConnectionLock lock(baton.connection);
     if (baton.fromMemory) {
         getErrorMsg(AddonError::InternalError, "Internal Error: ResultSet::getValueWork called when using bind col",
                     error);
@@ -198,8 +198,8 @@ struct ResultSet::GetValuesBaton : Call {
 
 Napi::Value ResultSet::getValues(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments = checkGetValuesArguments(info);
-    int const callbackIndex = arguments.callbackIndex;
+    const CheckedArguments arguments = checkGetValuesArguments(info);
+    const int callbackIndex = arguments.callbackIndex;
     GetValuesBaton baton;
     baton.asArray = _as_array_default;
     // The options come before the checks, since a getter may do anything to this object.
@@ -223,7 +223,7 @@ Napi::Value ResultSet::getValues(Arguments info) {
 }
 
 void ResultSet::getValuesWork(ErrorInfo& error, GetValuesBaton& baton) {
-    ConnectionLock const lock(baton.connection);
+    const ConnectionLock lock(baton.connection);
     if (baton.fromMemory) {
         getErrorMsg(AddonError::InternalError,
                     "Internal Error: ResultSet::getValuesWork called when using cached or bound row", error);
@@ -257,7 +257,7 @@ Napi::Value ResultSet::getValuesAfter(ErrorInfo& error, GetValuesBaton& baton, N
         _row_maker_result = baton.nextResultCount;
     }
     for (std::int32_t column = 0, count = _column_count; column < count; ++column) {
-        dqapi_data_value const* const value =
+        const dqapi_data_value* const value =
             baton.fromMemory ? getBoundOrCachedCol(column, error) : &baton.values[column];
         _row_maker.setValue(column, convertValue(env, column, value, error));
         if (error.failed()) {
@@ -291,12 +291,12 @@ struct ResultSet::GetDataBaton : Call, GetDataRange {
 
 Napi::Value ResultSet::getData(Arguments info) {
     constexpr int kCallbackPosition = 5;
-    Napi::Env const env = info.Env();
+    const Napi::Env env = info.Env();
     clearWarnings();
-    CheckedArguments const arguments =
+    const CheckedArguments arguments =
         checkParameters(info, "getData(colIndex, dataOffset, buffer, bufferOffset, length[, callback])",
                         {JS_NUMBER, JS_NUMBER, JS_BUFFER, JS_NUMBER, JS_NUMBER, optionalArgument(JS_FUNCTION)});
-    int const callbackIndex = arguments.isPresent(kCallbackPosition) ? kCallbackPosition : kNoCallback;
+    const int callbackIndex = arguments.isPresent(kCallbackPosition) ? kCallbackPosition : kNoCallback;
     GetDataBaton baton;
     if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast) ||
         !checkColumnIndex(info, callbackIndex, baton.column) || !baton.read(info, callbackIndex, /*leastLength=*/1)) {
@@ -313,7 +313,7 @@ Napi::Value ResultSet::getData(Arguments info) {
 }
 
 void ResultSet::getDataWork(ErrorInfo& error, GetDataBaton& baton) {
-    ConnectionLock const lock(baton.connection);
+    const ConnectionLock lock(baton.connection);
     if (baton.fromMemory) {
         getErrorMsg(AddonError::InternalError,
                     "Internal Error: ResultSet::getDataWork should not be called when use_bound_col", error);
@@ -336,8 +336,8 @@ Napi::Value ResultSet::getDataAfter(ErrorInfo& error, GetDataBaton& baton, Napi:
     return Napi::Number::New(env, baton.fromMemory ? getDataAfterBoundCol(baton, error) : baton.result);
 }
 
-std::int32_t ResultSet::getDataAfterBoundCol(GetDataBaton const& baton, ErrorInfo& error) {
-    dqapi_data_value const* const value = getBoundOrCachedCol(baton.column, error);
+std::int32_t ResultSet::getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error) {
+    const dqapi_data_value* const value = getBoundOrCachedCol(baton.column, error);
     if (value == nullptr) {
         return 0;
     }
@@ -345,11 +345,11 @@ std::int32_t ResultSet::getDataAfterBoundCol(GetDataBaton const& baton, ErrorInf
         getErrorMsg(AddonError::GetDataWrongType, error);
         return 0;
     }
-    std::size_t const offset = baton.dataOffset;
+    const std::size_t offset = baton.dataOffset;
     if (*value->is_null != 0 || *value->length < offset) {
         return 0;
     }
-    std::size_t const count = std::min(*value->length - offset, baton.destination.size());
+    const std::size_t count = std::min(*value->length - offset, baton.destination.size());
     std::memcpy(baton.destination.data(), value->buffer + offset, count);
     return static_cast<std::int32_t>(count);
 }
@@ -370,7 +370,7 @@ Napi::Value ResultSet::isNull(Arguments info) {
 }
 
 /// All of the two methods but their result. On false an error has been thrown.
-bool ResultSet::getDataInfo(Arguments info, char const* function, dqapi_data_info& result) {
+bool ResultSet::getDataInfo(Arguments info, const char* function, dqapi_data_info& result) {
     clearWarnings();
     std::int32_t column = 0;
     if (!checkParameters(info, function, {JS_NUMBER}, Callback::Never) ||
@@ -379,13 +379,13 @@ bool ResultSet::getDataInfo(Arguments info, char const* function, dqapi_data_inf
     }
     ErrorInfo error;
     if (!_using_bind_col) {
-        ConnectionLock const lock(_safe_concurrent ? connection() : nullptr);
+        const ConnectionLock lock(_safe_concurrent ? connection() : nullptr);
         if (g_api.vexel_get_data_info(_stmt, column, &result) == 0) {
             getFailureMsg(connection()->handle(), error);
         }
     } else if (!checkBoundColRowValid(info, kNoCallback)) {
         return false;
-    } else if (dqapi_data_value const* const value = getBoundOrCachedCol(column, error)) {
+    } else if (const dqapi_data_value* const value = getBoundOrCachedCol(column, error)) {
         result = {value->type, *value->is_null, *value->is_null != 0 ? 0 : *value->length};
     }
     checkError(info.Env(), error);

@@ -31,11 +31,11 @@ napi_value functionForKeys(Napi::Env env) {
 
 }  // namespace
 
-bool RowMaker::setColumns(Napi::Env env, ColumnInfos const& columns) {
-    Napi::Object const blank = Napi::Object::New(env);
+bool RowMaker::setColumns(Napi::Env env, const ColumnInfos& columns) {
+    const Napi::Object blank = Napi::Object::New(env);
     m_arguments.assign(columns.size() + 1, blank);
     for (std::size_t column = 0; column < columns.size(); ++column) {
-        Napi::String const key = Napi::String::New(env, uniqueColumnName(columns, column, false));
+        const Napi::String key = Napi::String::New(env, uniqueColumnName(columns, column, false));
         if (!blank.DefineProperty(Napi::PropertyDescriptor::Value(key, env.Null(), napi_default_jsproperty))) {
             return false;
         }

@@ -16,7 +16,7 @@ namespace orvik_talvo_client_2_28_20 {
 class RowMaker {
 public:
     /// False, with an exception pending, when the function can't be made.
-    bool setColumns(Napi::Env env, ColumnInfos const& columns);
+    bool setColumns(Napi::Env env, const ColumnInfos& columns);
 
     /// Fills in a value of the next row. The handle must live until `makeRow`.
     void setValue(std::size_t column, napi_value value) { m_arguments[column + 1] = value; }

@@ -15,7 +15,7 @@ namespace {
 
 constinit JSHook addStmtExecFn;
 
-Napi::Object createParameterInfo(Napi::Env env, dqapi_bind_param_info const& parameter, dqapi_data_type type) {
+Napi::Object createParameterInfo(Napi::Env env, const dqapi_bind_param_info& parameter, dqapi_data_type type) {
     Napi::Object object = Napi::Object::New(env);
     object.Set("name", parameter.name != nullptr ? parameter.name : "");
     object.Set("direction", static_cast<std::int32_t>(parameter.direction));
@@ -33,12 +33,12 @@ Napi::Object createParameterInfo(Napi::Env env, dqapi_bind_param_info const& par
 
 // Life
 
-void set_add_statement_exec_fn(Napi::Value const& function) {
+void set_add_statement_exec_fn(const Napi::Value& function) {
     addStmtExecFn.setOnce(function);
 }
 
 void Statement::Init(Napi::Env env, Napi::Object exports) {
-    Napi::Function const constructor =
+    const Napi::Function constructor =
         DefineClass(env, "Statement",
                     {
                         InstanceMethod<&Statement::isValid>("isValid"),
@@ -61,11 +61,11 @@ void Statement::Init(Napi::Env env, Napi::Object exports) {
     exports.Set("Statement", constructor);
 }
 
-Napi::Object Statement::NewInstance(Napi::Value const& argument) {
-    Napi::Env const env = argument.Env();
+Napi::Object Statement::NewInstance(const Napi::Value& argument) {
+    const Napi::Env env = argument.Env();
     napi_value constructor = nullptr;
     napi_get_reference_value(env, s_constructor, &constructor);
-    Napi::Object const object = Napi::Function(env, constructor).New({argument});
+    const Napi::Object object = Napi::Function(env, constructor).New({argument});
     if (object.IsEmpty()) {
         return {};
     }
@@ -113,7 +113,7 @@ void Statement::init(Connection& connection, Prepared prepared) {
 
 void Statement::_setDropping() {
     if (!_is_dropping.exchange(true)) {
-        std::lock_guard const lock(_state_mutex);
+        const std::lock_guard lock(_state_mutex);
         std::ranges::for_each(_result_sets, &ResultSet::_setClosing);
     }
 }
@@ -132,7 +132,7 @@ void Statement::_drop() {
 void Statement::release(bool releaseSelf) {
     releaseResultSets();
     {
-        std::lock_guard const lock(_state_mutex);
+        const std::lock_guard lock(_state_mutex);
         _saved_info.printLines.clear();
     }
     _saved_baton = {};
@@ -148,7 +148,7 @@ void Statement::release(bool releaseSelf) {
 
 Napi::Value Statement::drop(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments = checkParameters(info, "drop([callback])", {optionalArgument(JS_FUNCTION)});
+    const CheckedArguments arguments = checkParameters(info, "drop([callback])", {optionalArgument(JS_FUNCTION)});
     if (!arguments) {
         return {};
     }
@@ -176,7 +176,7 @@ void Statement::dropWork(ErrorInfo& error, Call& call) {
             return;
         }
     }
-    ConnectionLock const lock(call.connection.get());
+    const ConnectionLock lock(call.connection.get());
     if (!lock.isValid()) {
         getErrorMsg(AddonError::NotConnected, error);
     } else if (!_is_dropping) {
@@ -215,7 +215,7 @@ bool Statement::checkStatement(Arguments info, int callbackIndex, WhileExecuting
     return true;
 }
 
-bool Statement::beginWork(ConnectionLock const& lock, ErrorInfo& error) {
+bool Statement::beginWork(const ConnectionLock& lock, ErrorInfo& error) {
     if (!lock.isValid()) {
         getErrorMsg(AddonError::NotConnected, error);
         return false;
@@ -237,7 +237,7 @@ void Statement::incrementThreadCount() {
 
 Statement::StatementThread::~StatementThread() {
     if (!m_statement._active_statement_drop_error) {
-        ScopedLock const lock(m_statement._thread_count_mutex);
+        const ScopedLock lock(m_statement._thread_count_mutex);
         if (--m_statement._thread_count == 0) {
             m_statement._thread_count_cond.broadcast();
         }
@@ -252,51 +252,57 @@ void Statement::endOperation() {
 
 void Statement::updateSavedInfo(Connection& connection) {
     std::vector<std::string> lines = connection.takePrintLines();
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     _saved_info.printLines.swap(lines);
 }
 
 // Result sets
 
 void Statement::addResultSet(ResultSet* resultSet) {
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     _result_sets.push_back(resultSet);
 }
 
 bool Statement::hasOpenResultSet() {
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     return !_result_sets.empty();
 }
 
+void Statement::endCursor() {
+    if (!_has_output_parameters && !_run.isOpen()) {
+        g_api.vexel_reset(_stmt);
+    }
+}
+
 void Statement::setResultSetClosing(ResultSet* resultSet) {
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     _closing_result_sets.push_back(resultSet);
     std::erase(_result_sets, resultSet);
 }
 
 void Statement::removeResultSet(ResultSet* resultSet) {
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     std::erase(_result_sets, resultSet);
     std::erase(_closing_result_sets, resultSet);
 }
 
 /// A close that is still queued would find the handle freed, or take the bindings of the next result set away.
 void Statement::finishClosingResultSets() {
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     std::ranges::for_each(_closing_result_sets, &ResultSet::_close);
     _closing_result_sets.clear();
 }
 
 void Statement::closeResultSets() {
     finishClosingResultSets();
-    std::lock_guard const lock(_state_mutex);
+    const std::lock_guard lock(_state_mutex);
     std::ranges::for_each(_result_sets, &ResultSet::_close);
 }
 
 void Statement::releaseResultSets() {
     std::vector<ResultSet*> resultSets;
     {
-        std::lock_guard const lock(_state_mutex);
+        const std::lock_guard lock(_state_mutex);
         resultSets.swap(_result_sets);
     }
     std::ranges::for_each(resultSets, &ResultSet::release);
@@ -325,7 +331,7 @@ Napi::Value Statement::getColumnInfo(Arguments info) {
     ColumnInfos columns;
     ErrorInfo error;
     {
-        ConnectionLock const lock(_connection.get());
+        const ConnectionLock lock(_connection.get());
         fetchColumnInfos(_stmt, columns, nullptr, error);
     }
     checkError(info.Env(), error);
@@ -359,7 +365,7 @@ Napi::Value Statement::getPrintLines(Arguments info) {
     }
     std::vector<std::string> lines;
     {
-        std::lock_guard const lock(_state_mutex);
+        const std::lock_guard lock(_state_mutex);
         lines = _saved_info.printLines;
     }
     Napi::Array array = Napi::Array::New(info.Env(), lines.size());
@@ -374,7 +380,7 @@ Napi::Value Statement::setTimeout(Arguments info) {
     if (!checkParameters(info, "setTimeout(timeout)", {JS_NUMBER}, Callback::Never)) {
         return {};
     }
-    std::int32_t const timeout = info[0].As<Napi::Number>().Int32Value();
+    const std::int32_t timeout = info[0].As<Napi::Number>().Int32Value();
     if (timeout < 0) {
         throwError(info, AddonError::InvalidArguments, "Invalid timeout.", kNoCallback);
     } else if (checkStatement(info, kNoCallback, WhileExecuting::Allowed)) {

@@ -36,9 +36,9 @@ public:
 
     /// A new object that the wrapper has added its methods to. It keeps itself alive until `release(true)`. Empty, with
     /// an exception pending, when it can't be made.
-    static Napi::Object NewInstance(Napi::Value const& argument);
+    static Napi::Object NewInstance(const Napi::Value& argument);
 
-    explicit Statement(Napi::CallbackInfo const& info);
+    explicit Statement(const Napi::CallbackInfo& info);
     ~Statement() override;
 
     /// What the work step of a prepare learns about a new handle.
@@ -55,7 +55,7 @@ public:
     // For the connection
 
     /// Why the constructor failed. Such a statement must be released unused.
-    ErrorInfo const& error() const { return _error_info; }
+    const ErrorInfo& error() const { return _error_info; }
 
     /// Takes over a handle of `connection`, and holds on to that. The caller lists the statement. JavaScript thread.
     void init(Connection& connection, Prepared prepared);
@@ -74,6 +74,10 @@ public:
 
     bool hasOutputParameters() const { return _has_output_parameters; }
 
+    /// Has the library free the cursor of a result set that was closed early, unless output values or pieces would go
+    /// with it. Needs the connection's lock.
+    void endCursor();
+
     /// `close` has been called: the statement may be executed again. Whoever gets to the handle first, the queued close
     /// or such an execution or a drop, calls the result set's `_close`.
     void setResultSetClosing(ResultSet* resultSet);
@@ -82,7 +86,7 @@ public:
     void removeResultSet(ResultSet* resultSet);
 
 private:
-    using Arguments = Napi::CallbackInfo const&;
+    using Arguments = const Napi::CallbackInfo&;
 
     /// What the baton of every call starts with. Work steps reach the connection only through it.
     struct Call {
@@ -99,8 +103,8 @@ private:
     class StatementThread {
     public:
         explicit StatementThread(Statement& statement) : m_statement(statement) {}
-        StatementThread(StatementThread const&) = delete;
-        StatementThread& operator=(StatementThread const&) = delete;
+        StatementThread(const StatementThread&) = delete;
+        StatementThread& operator=(const StatementThread&) = delete;
         ~StatementThread();
 
     private:
@@ -126,12 +130,12 @@ private:
     bool checkStatement(Arguments info, int callbackIndex, WhileExecuting whileExecuting);
 
     /// What every work step does first. On true it may use the handle and the members that the lock guards.
-    bool beginWork(ConnectionLock const& lock, ErrorInfo& error);
+    bool beginWork(const ConnectionLock& lock, ErrorInfo& error);
 
     /// Counts an operation, and runs or queues it. Its work step must hold a `StatementThread`, and its after step must
     /// call `endOperation`.
     template <class Baton>
-    Napi::Value startOperation(Arguments info, int callbackIndex, Steps<Statement, Baton> steps, Lane const& lane,
+    Napi::Value startOperation(Arguments info, int callbackIndex, Steps<Statement, Baton> steps, const Lane& lane,
                                std::unique_ptr<Baton> baton) {
         baton->connection = Held(_connection.get());
         incrementThreadCount();
@@ -174,7 +178,7 @@ private:
     void noteExecutionStart(Execution kind);
     bool noteQueryOrBatchEnd();
 
-    bool beginExecution(ConnectionLock const& lock, ErrorInfo& error);
+    bool beginExecution(const ConnectionLock& lock, ErrorInfo& error);
     bool checkPiecesAreComplete(ErrorInfo& error);
     bool updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error,
                             std::int32_t forThisCall = ExecuteOptions::kNoQueryTimeout);
@@ -198,10 +202,10 @@ private:
     Napi::Value sendParameterDataAfter(ErrorInfo& error, SendParameterDataBaton& baton, Napi::Env env);
 
     bool checkParameterIndex(Arguments info, std::int32_t& index, int callbackIndex, IndexOf target);
-    bool checkIndicatorCall(Arguments info, char const* usage, std::int32_t& index);
+    bool checkIndicatorCall(Arguments info, const char* usage, std::int32_t& index);
     bool openDataSendingRun(std::int32_t index, ErrorInfo& error);
-    bool checkPieceIsWanted(SendParameterDataBaton const& baton, ErrorInfo& error) const;
-    bool sendPiece(SendParameterDataBaton const& baton, ErrorInfo& error);
+    bool checkPieceIsWanted(const SendParameterDataBaton& baton, ErrorInfo& error) const;
+    bool sendPiece(const SendParameterDataBaton& baton, ErrorInfo& error);
 
     static constinit inline napi_ref s_constructor = nullptr;
 
@@ -253,6 +257,6 @@ private:
 };
 
 /// Keeps the wrapper's function that adds methods to a new statement. Only the first function given counts.
-void set_add_statement_exec_fn(Napi::Value const& function);
+void set_add_statement_exec_fn(const Napi::Value& function);
 
 }  // namespace orvik_talvo_client_2_28_20

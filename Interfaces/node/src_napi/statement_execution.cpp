@@ -33,16 +33,16 @@ struct Statement::ExecuteBatchBaton : Call {
 
 namespace {
 
-constexpr char const* kExecUsage = "exec[ute]([params][, options][, callback])";
-constexpr char const* kExecQueryUsage = "exec[ute]Query([params][, options][, callback])";
-constexpr char const* kExecBatchUsage = "exec[ute]Batch([params][, options][, callback])";
+constexpr const char* kExecUsage = "exec[ute]([params][, options][, callback])";
+constexpr const char* kExecQueryUsage = "exec[ute]Query([params][, options][, callback])";
+constexpr const char* kExecBatchUsage = "exec[ute]Batch([params][, options][, callback])";
 
-int callbackIndexOf(Napi::CallbackInfo const& info) {
+int callbackIndexOf(const Napi::CallbackInfo& info) {
     return info[2].IsFunction() ? 2 : kNoCallback;
 }
 
-bool checkArgumentForm(Napi::CallbackInfo const& info, int callbackIndex, char const* usage) {
-    JSType const type = getJSType(info[0]);
+bool checkArgumentForm(const Napi::CallbackInfo& info, int callbackIndex, const char* usage) {
+    const JSType type = getJSType(info[0]);
     if (info.Length() < 3 || !(type == JS_UNDEFINED || type == JS_NULL || info[0].IsObject())) {
         throwErrorIP(info, 1, usage, getJSTypeName(JS_FUNCTION | JS_ARRAY | JS_OBJECT), getJSTypeName(type),
                      callbackIndex);
@@ -59,7 +59,7 @@ bool succeeded(int result, dqapi_connection* handle, ErrorInfo& error) {
     return result != 0;
 }
 
-void getErrorMsgInvalidState(char const* step, ErrorInfo& error) {
+void getErrorMsgInvalidState(const char* step, ErrorInfo& error) {
     getErrorMsg(AddonError::InternalError, std::string("Internal Error: invalid executing state in ") + step, error);
 }
 
@@ -76,7 +76,7 @@ bool Statement::checkExecParameters(Arguments info, int callbackIndex) {
 }
 
 bool Statement::checkCanExecute(Arguments info, int callbackIndex, Execution kind) {
-    bool const mayOverlap = kind == Execution::Exec && !_is_query_or_batch;
+    const bool mayOverlap = kind == Execution::Exec && !_is_query_or_batch;
     if (!checkStatement(info, callbackIndex, mayOverlap ? WhileExecuting::Allowed : WhileExecuting::Refused)) {
         return false;
     }
@@ -131,7 +131,7 @@ void Statement::noteExecutionStart(Execution kind) {
 /// Returns whether the state was what such an execution leaves.
 bool Statement::noteQueryOrBatchEnd() {
     endOperation();
-    bool const wasInvalid = _safe_concurrent && _is_executing && (!_is_query_or_batch || _exec_count > 0);
+    const bool wasInvalid = _safe_concurrent && _is_executing && (!_is_query_or_batch || _exec_count > 0);
     _is_executing = false;
     _is_query_or_batch = false;
     return !wasInvalid;
@@ -140,7 +140,7 @@ bool Statement::noteQueryOrBatchEnd() {
 // What their work steps share
 
 /// Also clears away what earlier executions have left on the handle.
-bool Statement::beginExecution(ConnectionLock const& lock, ErrorInfo& error) {
+bool Statement::beginExecution(const ConnectionLock& lock, ErrorInfo& error) {
     if (!beginWork(lock, error)) {
         return false;
     }
@@ -163,14 +163,14 @@ bool Statement::checkPiecesAreComplete(ErrorInfo& error) {
 /// Tells the library the time-out that was last set, or one that holds for this execution alone.
 bool Statement::updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error, std::int32_t forThisCall) {
     constexpr std::int32_t kNone = ExecuteOptions::kNoQueryTimeout;
-    std::int32_t const pending = _query_timeout.exchange(kNone);
+    const std::int32_t pending = _query_timeout.exchange(kNone);
     if (pending != kNone) {
         _own_timeout = pending;
     } else if (forThisCall == kNone) {
         return true;
     }
-    std::int32_t const seconds = forThisCall != kNone ? forThisCall : _own_timeout;
-    bool const isSet = succeeded(g_api.vexel_set_query_timeout(_stmt, seconds), handle, error);
+    const std::int32_t seconds = forThisCall != kNone ? forThisCall : _own_timeout;
+    const bool isSet = succeeded(g_api.vexel_set_query_timeout(_stmt, seconds), handle, error);
     if (!isSet || forThisCall != kNone) {
         std::int32_t unlessNewer = kNone;
         _query_timeout.compare_exchange_strong(unlessNewer, _own_timeout);
@@ -209,7 +209,7 @@ bool Statement::endBatch() {
 
 Napi::Value Statement::exec(Arguments info) {
     clearWarnings();
-    int const callbackIndex = callbackIndexOf(info);
+    const int callbackIndex = callbackIndexOf(info);
     if (!checkArgumentForm(info, callbackIndex, kExecUsage) || !checkExecParameters(info, callbackIndex)) {
         return {};
     }
@@ -229,9 +229,9 @@ Napi::Value Statement::exec(Arguments info) {
 }
 
 void Statement::executeWork(ErrorInfo& error, StatementExecuteBaton& baton) {
-    StatementThread const thread(*this);
+    const StatementThread thread(*this);
     _run.awaitPieces();
-    ConnectionLock const lock(baton.connection.get());
+    const ConnectionLock lock(baton.connection.get());
     if (!beginExecution(lock, error) || !checkPiecesAreComplete(error)) {
         return;
     }
@@ -259,7 +259,7 @@ void Statement::executeWork(ErrorInfo& error, StatementExecuteBaton& baton) {
 
 Napi::Value Statement::executeAfter(ErrorInfo& error, StatementExecuteBaton& baton, Napi::Env env) {
     endOperation();
-    bool const wasInvalid = (_safe_concurrent && !_is_executing) || _exec_count <= 0 || _is_query_or_batch;
+    const bool wasInvalid = (_safe_concurrent && !_is_executing) || _exec_count <= 0 || _is_query_or_batch;
     _is_executing = --_exec_count > 0;
     if (error.failed() || !canRunJavaScript(env)) {
         return {};
@@ -274,7 +274,7 @@ Napi::Value Statement::executeAfter(ErrorInfo& error, StatementExecuteBaton& bat
 
 Napi::Value Statement::execQuery(Arguments info) {
     clearWarnings();
-    int const callbackIndex = callbackIndexOf(info);
+    const int callbackIndex = callbackIndexOf(info);
     auto baton = std::make_unique<ExecuteQueryBaton>();
     if (!checkArgumentForm(info, callbackIndex, kExecQueryUsage) || !checkExecParameters(info, callbackIndex) ||
         !readParameters(info, callbackIndex, Execution::Query, baton->options, baton->parameters.inputs)) {
@@ -286,9 +286,9 @@ Napi::Value Statement::execQuery(Arguments info) {
 }
 
 void Statement::executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton) {
-    StatementThread const thread(*this);
+    const StatementThread thread(*this);
     _run.awaitPieces();
-    ConnectionLock const lock(baton.connection.get());
+    const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();
     if (beginExecution(lock, error) && checkPiecesAreComplete(error) && updateQueryTimeout(handle, error) &&
         bindAndExecute(handle, baton.parameters, error)) {
@@ -298,7 +298,7 @@ void Statement::executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton) {
 }
 
 Napi::Value Statement::executeQueryAfter(ErrorInfo& error, ExecuteQueryBaton& baton, Napi::Env env) {
-    bool const stateWasValid = noteQueryOrBatchEnd();
+    const bool stateWasValid = noteQueryOrBatchEnd();
     if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
@@ -310,7 +310,7 @@ Napi::Value Statement::executeQueryAfter(ErrorInfo& error, ExecuteQueryBaton& ba
         getErrorMsgInvalidState("executeQueryAfter", error);
         return {};
     }
-    Napi::Object const object = ResultSet::NewInstance(env.Null());
+    const Napi::Object object = ResultSet::NewInstance(env.Null());
     if (object.IsEmpty()) {
         getErrorMsg(AddonError::GeneralError, error);
         return {};
@@ -333,7 +333,7 @@ Napi::Value Statement::executeQueryAfter(ErrorInfo& error, ExecuteQueryBaton& ba
 
 Napi::Value Statement::execBatch(Arguments info) {
     clearWarnings();
-    int const callbackIndex = callbackIndexOf(info);
+    const int callbackIndex = callbackIndexOf(info);
     if (!checkArgumentForm(info, callbackIndex, kExecBatchUsage) || !checkExecParameters(info, callbackIndex)) {
         return {};
     }
@@ -363,7 +363,7 @@ bool Statement::readRows(Arguments info, int callbackIndex, ExecuteBatchBaton& b
                 return checkCanExecute(info, callbackIndex, Execution::Batch);  // getters may have run
             }
         }
-    } catch (std::bad_alloc const&) {
+    } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);
     }
     throwError(info, error, callbackIndex);
@@ -371,17 +371,17 @@ bool Statement::readRows(Arguments info, int callbackIndex, ExecuteBatchBaton& b
 }
 
 void Statement::executeBatchWork(ErrorInfo& error, ExecuteBatchBaton& baton) {
-    StatementThread const thread(*this);
+    const StatementThread thread(*this);
     _run.awaitPieces();
     BatchParameters parameters = std::move(baton.parameters);  // freed here rather than on the JavaScript thread
-    ConnectionLock const lock(baton.connection.get());
+    const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();
     if (!beginExecution(lock, error) || !checkParameterCount(error, parameters.valuesPerRow, _stmt) ||
         !succeeded(g_api.vexel_reset(_stmt), handle, error)) {
         return;
     }
     _run.close();
-    auto const rowCount = static_cast<std::int32_t>(parameters.rowCount);
+    const auto rowCount = static_cast<std::int32_t>(parameters.rowCount);
     if (!updateQueryTimeout(handle, error) || !parameters.bind(handle, _stmt, error) ||
         !succeeded(g_api.vexel_set_batch_size(_stmt, rowCount), handle, error)) {
         return;

@@ -40,11 +40,11 @@ bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, P
     if (!parameterIsLob(type) || value.length <= value.bufferSize()) {
         return true;
     }
-    std::size_t const size = type == NATIVE_LONG_BINARY    ? value.length
+    const std::size_t size = type == NATIVE_LONG_BINARY    ? value.length
                              : type == NATIVE_LONG_VARCHAR ? value.length + 1
                                                            : value.length * 4 + 1;
     Parameter whole;
-    std::int32_t const bytesRead = g_api.vexel_get_param_data(stmt, index, 0, whole.allocate(size), size);
+    const std::int32_t bytesRead = g_api.vexel_get_param_data(stmt, index, 0, whole.allocate(size), size);
     if (bytesRead < 0) {
         return false;
     }
@@ -60,12 +60,12 @@ bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, P
 /// The first argument has passed as a number.
 bool Statement::checkParameterIndex(Arguments info, std::int32_t& index, int callbackIndex, IndexOf target) {
     index = info[0].As<Napi::Number>().Int32Value();
-    bool const isDescribed = index >= 0 && index < std::ssize(_param_infos);
-    bool const hasValue = index >= 0 && std::cmp_less(index, _param_count.load());
+    const bool isDescribed = index >= 0 && index < std::ssize(_param_infos);
+    const bool hasValue = index >= 0 && std::cmp_less(index, _param_count.load());
     if (_stmt != nullptr && (hasValue || (isDescribed && target == IndexOf::Description))) {
         return true;
     }
-    bool const isTooEarly = _stmt == nullptr || isDescribed;
+    const bool isTooEarly = _stmt == nullptr || isDescribed;
     throwError(info, AddonError::InvalidIndex,
                isTooEarly ? "The statement has not been executed yet." : "Invalid parameter index.", callbackIndex);
     return false;
@@ -73,7 +73,7 @@ bool Statement::checkParameterIndex(Arguments info, std::int32_t& index, int cal
 
 // Length and NULL
 
-bool Statement::checkIndicatorCall(Arguments info, char const* usage, std::int32_t& index) {
+bool Statement::checkIndicatorCall(Arguments info, const char* usage, std::int32_t& index) {
     clearWarnings();
     return checkParameters(info, usage, {JS_NUMBER}, Callback::Never) &&
            checkStatement(info, kNoCallback, WhileExecuting::Allowed) &&
@@ -85,7 +85,7 @@ Napi::Value Statement::getParameterLength(Arguments info) {
     if (!checkIndicatorCall(info, "getParameterLength(paramIndex)", index)) {
         return {};
     }
-    ConnectionLock const lock(_connection.get());
+    const ConnectionLock lock(_connection.get());
     return Napi::Number::New(info.Env(), static_cast<double>(_params[index].length));
 }
 
@@ -94,7 +94,7 @@ Napi::Value Statement::isParameterNull(Arguments info) {
     if (!checkIndicatorCall(info, "isParameterNull(paramIndex)", index)) {
         return {};
     }
-    ConnectionLock const lock(_connection.get());
+    const ConnectionLock lock(_connection.get());
     return Napi::Boolean::New(info.Env(), _params[index].isNull != 0);
 }
 
@@ -102,7 +102,7 @@ Napi::Value Statement::isParameterNull(Arguments info) {
 
 Napi::Value Statement::getParameterValue(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments =
+    const CheckedArguments arguments =
         checkParameters(info, "getParameterValue(paramIndex[, callback])", {JS_NUMBER, optionalArgument(JS_FUNCTION)});
     auto baton = std::make_unique<GetParameterValueBaton>();
     if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Value) ||
@@ -117,8 +117,8 @@ Napi::Value Statement::getParameterValue(Arguments info) {
 }
 
 void Statement::getParamValueWork(ErrorInfo& error, GetParameterValueBaton& baton) {
-    StatementThread const thread(*this);
-    ConnectionLock const lock(baton.connection.get());
+    const StatementThread thread(*this);
+    const ConnectionLock lock(baton.connection.get());
     if (!beginWork(lock, error)) {
         return;
     }
@@ -153,7 +153,7 @@ Napi::Value Statement::getParamValueAfter(ErrorInfo& error, GetParameterValueBat
 
 Napi::Value Statement::getData(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments =
+    const CheckedArguments arguments =
         checkParameters(info, "getData(paramIndex, dataOffset, buffer, bufferOffset, length[, callback])",
                         {JS_NUMBER, JS_NUMBER, JS_BUFFER, JS_NUMBER, JS_NUMBER, optionalArgument(JS_FUNCTION)});
     auto baton = std::make_unique<GetParamDataBaton>();
@@ -168,8 +168,8 @@ Napi::Value Statement::getData(Arguments info) {
 }
 
 void Statement::getDataWork(ErrorInfo& error, GetParamDataBaton& baton) {
-    StatementThread const thread(*this);
-    ConnectionLock const lock(baton.connection.get());
+    const StatementThread thread(*this);
+    const ConnectionLock lock(baton.connection.get());
     if (!beginWork(lock, error)) {
         return;
     }
@@ -189,7 +189,7 @@ Napi::Value Statement::getDataAfter(ErrorInfo&, GetParamDataBaton& baton, Napi::
 
 Napi::Value Statement::sendParameterData(Arguments info) {
     clearWarnings();
-    CheckedArguments const arguments =
+    const CheckedArguments arguments =
         checkParameters(info, "sendParameterData(columnIndex, buffer[, callback])",
                         {JS_NUMBER, JS_UNDEFINED | JS_NULL | JS_BUFFER, optionalArgument(JS_FUNCTION)});
     auto baton = std::make_unique<SendParameterDataBaton>();
@@ -220,7 +220,7 @@ Napi::Value Statement::sendParameterData(Arguments info) {
 
 /// The only time that a piece makes the JavaScript thread wait for the connection.
 bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
-    ConnectionLock const lock(_connection.get());
+    const ConnectionLock lock(_connection.get());
     dqapi_connection* const handle = _connection->handle();
     // The reset ends the cursor, and frees the row that a `getValue` between its two steps points to.
     closeResultSets();
@@ -230,13 +230,13 @@ bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
         getFailureMsg(handle, error);
         return false;
     }
-    bool const isDescribed = describeParameters(handle, _stmt, _params, error);
+    const bool isDescribed = describeParameters(handle, _stmt, _params, error);
     _param_count = _params.size();
     return isDescribed && bindParameter(handle, _stmt, _params, index, error);
 }
 
 void Statement::sendParameterDataWork(ErrorInfo& error, SendParameterDataBaton& baton) {
-    StatementThread const thread(*this);
+    const StatementThread thread(*this);
     DataSendingRun::Turn turn(_run, baton.sequenceNumber);
     if (!turn.hasCome()) {
         getErrorMsg(AddonError::NotConnected, error);
@@ -246,12 +246,12 @@ void Statement::sendParameterDataWork(ErrorInfo& error, SendParameterDataBaton& 
 }
 
 /// An `exec` waits for the pieces that were called before it; the other two executions turn them away.
-bool Statement::checkPieceIsWanted(SendParameterDataBaton const& baton, ErrorInfo& error) const {
+bool Statement::checkPieceIsWanted(const SendParameterDataBaton& baton, ErrorInfo& error) const {
     if (_run.hasFailed()) {
         DataSendingRun::getErrorMsgFailed(error);
         return false;
     }
-    bool const isOvertaken = _is_query_or_batch || _query_or_batch_generation != baton.queryOrBatchGeneration;
+    const bool isOvertaken = _is_query_or_batch || _query_or_batch_generation != baton.queryOrBatchGeneration;
     // Only without the safety checks can an execution have closed the run that the piece was meant for.
     if ((_safe_concurrent && isOvertaken) || !_run.isOpen()) {
         getErrorMsg(AddonError::ExecInProgress, error);
@@ -260,14 +260,14 @@ bool Statement::checkPieceIsWanted(SendParameterDataBaton const& baton, ErrorInf
     return true;
 }
 
-bool Statement::sendPiece(SendParameterDataBaton const& baton, ErrorInfo& error) {
-    ConnectionLock const lock(baton.connection.get());
+bool Statement::sendPiece(const SendParameterDataBaton& baton, ErrorInfo& error) {
+    const ConnectionLock lock(baton.connection.get());
     if (!beginWork(lock, error) || !checkPieceIsWanted(baton, error)) {
         return false;
     }
     // An empty piece only matters as the first: it makes the value empty instead of missing.
-    bool const isFirst = _run.mark(baton.index);
-    char const* const data = baton.data.empty() ? nullptr : baton.data.data();
+    const bool isFirst = _run.mark(baton.index);
+    const char* const data = baton.data.empty() ? nullptr : baton.data.data();
     if ((data != nullptr || isFirst) && g_api.vexel_send_param_data(_stmt, baton.index, data, baton.data.size()) == 0) {
         getFailureMsg(baton.connection->handle(), error);
         return false;

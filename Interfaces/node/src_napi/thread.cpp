@@ -59,7 +59,7 @@ public:
 
 private:
     bool keepTrying() noexcept {
-        for (auto const end = Clock::now() + kLockTryTime; Clock::now() < end;) {
+        for (const auto end = Clock::now() + kLockTryTime; Clock::now() < end;) {
             if (tryLock()) {
                 return true;
             }
@@ -116,10 +116,10 @@ struct Pool {
         if (!use_dynamic_threads || die || !work_queue.hasStartableWork() || allThreadCount() >= kMaxThreadCount) {
             return false;
         }
-        auto const dynamic = static_cast<std::int32_t>(running_dynamic_threads_temps.size());
-        auto const temporary = static_cast<std::int32_t>(running_deadlock_prevention_temps.size());
-        std::int32_t const configured = g_max_dynamic_threads;
-        std::int32_t const limit = configured < 0 ? threadCount : configured;
+        const auto dynamic = static_cast<std::int32_t>(running_dynamic_threads_temps.size());
+        const auto temporary = static_cast<std::int32_t>(running_deadlock_prevention_temps.size());
+        const std::int32_t configured = g_max_dynamic_threads;
+        const std::int32_t limit = configured < 0 ? threadCount : configured;
         return threadCount + dynamic + temporary <= working + temp_working && (limit == 0 || limit > dynamic);
     }
 
@@ -128,8 +128,8 @@ struct Pool {
         if (needsDynamicWorkerThread()) {
             cv_dynamicThreads.signal();
         }
-        bool const hasWork = work_queue.hasStartableWork();
-        bool const wakes = hasWork && watching == 0 && sleeping > 0 && Clock::now() >= waking_until;
+        const bool hasWork = work_queue.hasStartableWork();
+        const bool wakes = hasWork && watching == 0 && sleeping > 0 && Clock::now() >= waking_until;
         if (wakes) {
             waking_until = Clock::now() + kWakeTime;
         }
@@ -143,9 +143,9 @@ struct Pool {
 
     void watchForWork(ThreadScopedLock& lock) {
         ++watching;
-        std::uint32_t const seen = work_offers.load(std::memory_order_relaxed);
+        const std::uint32_t seen = work_offers.load(std::memory_order_relaxed);
         lock.unlock();
-        auto const end = Clock::now() + kWatchTime;
+        const auto end = Clock::now() + kWatchTime;
         while (work_offers.load(std::memory_order_relaxed) == seen && Clock::now() < end) {
             std::this_thread::yield();  // the JavaScript thread may be waiting for this very processor
         }
@@ -218,7 +218,7 @@ private:
 
         std::int32_t& busyWorkers = m_kind == Kind::Fixed ? m_pool.working : m_pool.temp_working;
         ++busyWorkers;
-        quenda_work_t const item = entry.front().item;
+        const quenda_work_t item = entry.front().item;
         m_pool.unlockAndOfferWork(lock);
         item.work(item.data);
         lock.lockAndUpdate();
@@ -250,15 +250,15 @@ private:
     }
 
     void moveSelf(Threads& from, Threads& to) const {
-        auto const self = std::ranges::find(from, this, &Threads::value_type::get);
+        const auto self = std::ranges::find(from, this, &Threads::value_type::get);
         if (self != from.end()) {  // else the stop has taken the list
             to.splice(to.end(), from, self);
         }
     }
 
     Pool& m_pool = thePool();
-    Kind const m_kind;
-    std::uint64_t const m_startTime;
+    const Kind m_kind;
+    const std::uint64_t m_startTime;
 };
 
 class DeadlockPreventionTimerThread final : public ExecutionClient::Thread {
@@ -268,9 +268,9 @@ public:
 private:
     bool run(void*&) override {
         Pool& pool = thePool();
-        ThreadScopedLock const lock(pool.m);
+        const ThreadScopedLock lock(pool.m);
         while (!pool.die) {
-            std::uint64_t const microseconds = static_cast<std::uint64_t>(std::max(pool.timer_interval, 0)) * 1000;
+            const std::uint64_t microseconds = static_cast<std::uint64_t>(std::max(pool.timer_interval, 0)) * 1000;
             pool.cv_deadlockPreventionTimer.timedWait(pool.m, microseconds);
             if (!pool.die && pool.use_dl_prevention) {
                 tick(pool);
@@ -299,7 +299,7 @@ public:
 private:
     bool run(void*&) override {
         Pool& pool = thePool();
-        ThreadScopedLock const lock(pool.m);
+        const ThreadScopedLock lock(pool.m);
         while (!pool.die) {
             joinAndDelete(pool.finished_dynamic_threads_temps);
             if (!pool.needsDynamicWorkerThread() ||
@@ -311,22 +311,22 @@ private:
     }
 };
 
-void readSwitch(char const* variable, bool& setting) {
-    if (char const* const text = SystemClient::Environment::getenv(variable)) {
+void readSwitch(const char* variable, bool& setting) {
+    if (const char* const text = SystemClient::Environment::getenv(variable)) {
         setting = false;
         convertToBool(text, setting);
     }
 }
 
-void readNumber(char const* variable, std::atomic<std::int32_t>& setting) {
-    if (char const* const text = SystemClient::Environment::getenv(variable)) {
+void readNumber(const char* variable, std::atomic<std::int32_t>& setting) {
+    if (const char* const text = SystemClient::Environment::getenv(variable)) {
         setting = readDecimalPrefix(text);
     }
 }
 
 std::int32_t configuredThreadCount() {
     using SystemClient::Environment;
-    char const* const text =
+    const char* const text =
         Environment::getenv("ZQB_NODEJS_THREADPOOL_SIZE", Environment::getenv("UV_THREADPOOL_SIZE"));
     if (text == nullptr) {
         return kDefaultThreadCount;
@@ -336,7 +336,7 @@ std::int32_t configuredThreadCount() {
 
 void quenda_threadpool_init(void*) {
     Pool& pool = thePool();
-    ThreadScopedLock const lock(pool.m);
+    const ThreadScopedLock lock(pool.m);
     pool.threadCount = configuredThreadCount();
     readSwitch("ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED", pool.use_dl_prevention);
     readSwitch("ZQB_NODEJS_DYNAMIC_THREADS_ENABLED", pool.use_dynamic_threads);
@@ -357,16 +357,16 @@ void quenda_threadpool_init(void*) {
 template <class Access>
 auto withPool(Access access) {
     Pool& pool = thePool();
-    ThreadScopedLock const lock(pool.m);
+    const ThreadScopedLock lock(pool.m);
     return access(pool);
 }
 
 }  // namespace
 
-bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, std::string const& key) {
+bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, const std::string& key) {
     Pool& pool = thePool();
     if (stopped_all_work) {
-        ThreadScopedLock const lock(pool.m);
+        const ThreadScopedLock lock(pool.m);
         pool.discarded.push_back({item, nullptr, {}});
         return false;
     }
@@ -391,7 +391,7 @@ void quenda_stop_all_work() {
         return;
     }
     WorkQueue::Entries unstarted = pool.work_queue.discardUnstarted();
-    bool const droppedWork = !unstarted.empty();
+    const bool droppedWork = !unstarted.empty();
     pool.discarded.splice(pool.discarded.end(), unstarted);
     pool.die = true;
     pool.cv_fixedThreadPool.broadcast();
@@ -423,7 +423,7 @@ bool quenda_drain_completed() {
         item.complete(item.data);
         lock.lockAndUpdate();
     }
-    bool const idle = pool.work_queue.isEmpty() && pool.working == 0 && pool.temp_working == 0;
+    const bool idle = pool.work_queue.isEmpty() && pool.working == 0 && pool.temp_working == 0;
     if (idle) {
         pool.timer_interval = pool.default_interval;
     }
@@ -450,30 +450,30 @@ void quenda_set_interval(std::int32_t milliseconds) {
     withPool([&](Pool& pool) { pool.default_interval = milliseconds; });
 }
 
-void quenda_set_threadpool_limit(std::int32_t limit, std::string const& key) {
+void quenda_set_threadpool_limit(std::int32_t limit, const std::string& key) {
     Pool& pool = thePool();
     ThreadScopedLock lock(pool.m);
     pool.work_queue.setLimit(key, limit);
     pool.unlockAndOfferWork(lock);
 }
 
-void quenda_unset_threadpool_limit(std::string const& key) {
+void quenda_unset_threadpool_limit(const std::string& key) {
     Pool& pool = thePool();
     ThreadScopedLock lock(pool.m);
     pool.work_queue.unsetLimit(key);
     pool.unlockAndOfferWork(lock);
 }
 
-std::int32_t get_async_running(std::string const& key) {
+std::int32_t get_async_running(const std::string& key) {
     return withPool(
         [&](Pool& pool) { return key.empty() ? pool.working + pool.temp_working : pool.work_queue.runningCount(key); });
 }
 
-std::int32_t get_async_waiting(std::string const& key) {
+std::int32_t get_async_waiting(const std::string& key) {
     return withPool([&](Pool& pool) { return pool.work_queue.waitingCount(key); });
 }
 
-std::int32_t get_async_blocked(std::string const& key) {
+std::int32_t get_async_blocked(const std::string& key) {
     return withPool([&](Pool& pool) { return pool.work_queue.blockedCount(key); });
 }
 

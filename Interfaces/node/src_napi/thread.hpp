@@ -27,7 +27,7 @@ extern std::atomic<std::int32_t> g_threadpool_percent_for_connpool_wait;
 
 /// Queues an item behind the others of `connection`, under that connection's thread-pool key; see `WorkQueue`.
 /// Returns false when the pool is stopped and the item will never complete.
-bool quenda_queue_work(quenda_work_t const& item, Connection const* connection, std::string const& key);
+bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, const std::string& key);
 
 /// Drops what hasn't started, waits for what runs and ends all threads. Completed items can still be drained.
 void quenda_stop_all_work();
@@ -48,13 +48,13 @@ void quenda_set_dynamic_threads_enabled(bool enabled);
 void quenda_set_interval(std::int32_t milliseconds);
 
 /// How many items of a key may run at once. The empty key stands for all keys without a limit of their own.
-void quenda_set_threadpool_limit(std::int32_t limit, std::string const& key);
-void quenda_unset_threadpool_limit(std::string const& key);
+void quenda_set_threadpool_limit(std::int32_t limit, const std::string& key);
+void quenda_unset_threadpool_limit(const std::string& key);
 
 /// The items of a key, or with the empty key all, that run, that no worker has looked at, and that are held back.
-std::int32_t get_async_running(std::string const& key);
-std::int32_t get_async_waiting(std::string const& key);
-std::int32_t get_async_blocked(std::string const& key);
+std::int32_t get_async_running(const std::string& key);
+std::int32_t get_async_waiting(const std::string& key);
+std::int32_t get_async_blocked(const std::string& key);
 
 /// All workers and the two threads that start further ones.
 std::int32_t get_thread_count();

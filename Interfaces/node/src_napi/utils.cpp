@@ -41,8 +41,8 @@ bool isPasswordKey(std::string_view key) {
 }
 
 bool convertToBool(std::string_view text, bool& result) {
-    auto const is = [text](std::string_view word) { return compareString(text, word, false); };
-    bool const on = is("true") || is("on") || is("1");
+    const auto is = [text](std::string_view word) { return compareString(text, word, false); };
+    const bool on = is("true") || is("on") || is("1");
     if (!on && !is("false") && !is("off") && !is("0")) {
         return false;
     }
@@ -50,7 +50,7 @@ bool convertToBool(std::string_view text, bool& result) {
     return true;
 }
 
-std::int32_t readDecimalPrefix(char const* text) {
+std::int32_t readDecimalPrefix(const char* text) {
     return static_cast<std::int32_t>(std::strtoll(text, nullptr, 10));
 }
 

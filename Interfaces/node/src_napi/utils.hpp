@@ -32,7 +32,7 @@ bool isPasswordKey(std::string_view key);
 bool convertToBool(std::string_view text, bool& result);
 
 /// The low 32 bits of the decimal number at the start of the text, as `strtol` reads it; 0 without digits.
-std::int32_t readDecimalPrefix(char const* text);
+std::int32_t readDecimalPrefix(const char* text);
 
 /// The floating-point number at the start of a text, as `strtod` reads it in the "C" locale.
 struct NumberPrefix {
@@ -40,6 +40,6 @@ struct NumberPrefix {
     std::size_t length = 0;  ///< The characters that were read; 0 when there is no number.
     bool outOfRange = false;
 };
-NumberPrefix readNumberPrefix(char const* text);
+NumberPrefix readNumberPrefix(const char* text);
 
 }  // namespace orvik_talvo_client_2_28_20

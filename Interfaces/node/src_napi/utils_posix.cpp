@@ -6,11 +6,11 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-NumberPrefix readNumberPrefix(char const* text) {
-    static locale_t const classic = newlocale(LC_ALL_MASK, "C", nullptr);  // the C library's own object: can't fail
+NumberPrefix readNumberPrefix(const char* text) {
+    static const locale_t classic = newlocale(LC_ALL_MASK, "C", nullptr);  // the C library's own object: can't fail
     char* end = nullptr;
     errno = 0;
-    double const value = strtod_l(text, &end, classic);
+    const double value = strtod_l(text, &end, classic);
     return {value, static_cast<std::size_t>(end - text), errno == ERANGE};
 }
 

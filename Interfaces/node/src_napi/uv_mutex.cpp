@@ -11,7 +11,7 @@ constexpr std::uint64_t kWaitSliceNanoseconds = 50'000'000;
 
 // libuv reports a failure as the negated error number.
 
-char const* mutexInitText(int result) {
+const char* mutexInitText(int result) {
     switch (-result) {
     case EAGAIN: return "The system lacked the necessary resources (other than memory) to initialize another mutex.";
     case ENOMEM: return "Insufficient memory exists to initialize the mutex.";
@@ -23,7 +23,7 @@ char const* mutexInitText(int result) {
     }
 }
 
-char const* condInitText(int result) {
+const char* condInitText(int result) {
     switch (-result) {
     case EAGAIN:
         return "The system lacked the necessary resources (other than memory) to initialize another condition "
@@ -58,8 +58,15 @@ UVMutex::~UVMutex() {
 }
 
 int UVMutex::lock() {
-    // libuv's own function would end the process on a failure.
-    return m_initialized ? pthread_mutex_lock(&m_mutex) : EINVAL;
+    if (!m_initialized) {
+        return EINVAL;
+    }
+#ifdef _WIN32
+    uv_mutex_lock(&m_mutex);  // can't fail here
+    return 0;
+#else
+    return pthread_mutex_lock(&m_mutex);  // libuv's own function would end the process on a failure
+#endif
 }
 
 UVCondition::~UVCondition() {
@@ -77,7 +84,7 @@ bool UVCondition::waitOneSlice(UVMutex& mutex) {
 }
 
 bool mutexInit(UVMutex& mutex, ErrorInfo* error) {
-    int const result = uv_mutex_init(&mutex.m_mutex);
+    const int result = uv_mutex_init(&mutex.m_mutex);
     mutex.m_initialized = result == 0;
     if (result != 0 && error != nullptr) {
         getErrorMsg(AddonError::MutexInitFailed, mutexInitText(result), *error);
@@ -86,7 +93,7 @@ bool mutexInit(UVMutex& mutex, ErrorInfo* error) {
 }
 
 bool condInit(UVCondition& condition, ErrorInfo* error) {
-    int const result = uv_cond_init(&condition.m_condition);
+    const int result = uv_cond_init(&condition.m_condition);
     condition.m_initialized = result == 0;
     if (result != 0 && error != nullptr) {
         getErrorMsg(AddonError::ConditionInitFailed, condInitText(result), *error);
@@ -96,7 +103,7 @@ bool condInit(UVCondition& condition, ErrorInfo* error) {
 
 bool ScopedLock::mutexLock(UVMutex& mutex, ErrorInfo& error) {
     error.clearTexts();
-    int const number = mutex.lock();
+    const int number = mutex.lock();
     m_mutex = &mutex;
     m_locked = number == 0;
     if (!m_locked) {

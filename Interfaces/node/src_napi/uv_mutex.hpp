@@ -3,10 +3,19 @@
 
 #include <uv.h>
 
-#include <cstdint>
-
 #include "Interfaces/node/src_napi/error_info.hpp"
 #include "interfaces-common/MutexScopedLock.hpp"
+
+#ifndef _WIN32
+// A C++ program that links the library has no libuv, and calls nothing that needs it.
+#pragma weak uv_cond_broadcast
+#pragma weak uv_cond_destroy
+#pragma weak uv_cond_init
+#pragma weak uv_cond_timedwait
+#pragma weak uv_mutex_destroy
+#pragma weak uv_mutex_init
+#pragma weak uv_mutex_unlock
+#endif
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -14,8 +23,8 @@ namespace orvik_talvo_client_2_28_20 {
 class UVMutex {
 public:
     UVMutex() = default;
-    UVMutex(UVMutex const&) = delete;
-    UVMutex& operator=(UVMutex const&) = delete;
+    UVMutex(const UVMutex&) = delete;
+    UVMutex& operator=(const UVMutex&) = delete;
     ~UVMutex();
 
     /// Returns 0 or an error number.
@@ -34,8 +43,8 @@ private:
 class UVCondition {
 public:
     UVCondition() = default;
-    UVCondition(UVCondition const&) = delete;
-    UVCondition& operator=(UVCondition const&) = delete;
+    UVCondition(const UVCondition&) = delete;
+    UVCondition& operator=(const UVCondition&) = delete;
     ~UVCondition();
 
     /// Waits, with `mutex` locked, until `isDone()` is true. Returns false when the worker pool has been stopped

@@ -9,14 +9,14 @@ void moveHead(WorkQueue::Entries& from, WorkQueue::Entries& to) {
 
 /// The map's value for `key`, or null.
 template <class Map, class Key>
-auto* lookUp(Map& map, Key const& key) {
-    auto const found = map.find(key);
+auto* lookUp(Map& map, const Key& key) {
+    const auto found = map.find(key);
     return found == map.end() ? nullptr : &found->second;
 }
 
 }  // namespace
 
-void WorkQueue::push(quenda_work_t const& item, Connection const* connection, std::string const& key) {
+void WorkQueue::push(const quenda_work_t& item, const Connection* connection, const std::string& key) {
     if (item.work == nullptr || connection == nullptr) {
         (item.work == nullptr ? m_completed : m_incoming).push_back({item, nullptr, {}});
         return;
@@ -47,7 +47,7 @@ bool WorkQueue::take(Entries& running) {
 
 /// Either books the first incoming entry as running, or moves it to where it has to wait.
 bool WorkQueue::admitHead() {
-    Entry const& entry = m_incoming.front();
+    const Entry& entry = m_incoming.front();
     if (entry.connection == nullptr) {
         return true;
     }
@@ -66,11 +66,11 @@ bool WorkQueue::admitHead() {
 }
 
 void WorkQueue::finish(Entries& running) {
-    Entry const& entry = running.front();
+    const Entry& entry = running.front();
     moveHead(running, m_completed);
 
     // The connection's next entry comes first: it inherits the slot, and none is free afterwards.
-    bool const handedOn = releaseConnection(entry.connection);
+    const bool handedOn = releaseConnection(entry.connection);
     if (ThreadIDTracker* const key = lookUp(m_keys, entry.key)) {
         --key->runningCount;
         --key->totalCount;
@@ -84,7 +84,7 @@ void WorkQueue::finish(Entries& running) {
 }
 
 /// Books the end of the connection's running item. Returns whether one of its pending entries became ready.
-bool WorkQueue::releaseConnection(Connection const* connection) {
+bool WorkQueue::releaseConnection(const Connection* connection) {
     ConnTracker* const tracker = lookUp(m_connections, connection);
     if (tracker == nullptr) {
         return false;
@@ -108,7 +108,7 @@ bool WorkQueue::releaseConnection(Connection const* connection) {
 
 /// If the key has a free slot, gives it to the first waiting entry whose connection is idle. The entries before that
 /// one go on waiting behind their connections.
-bool WorkQueue::releaseWaiting(std::string const& key, ThreadIDTracker& tracker) {
+bool WorkQueue::releaseWaiting(const std::string& key, ThreadIDTracker& tracker) {
     if (!hasFreeSlot(key, tracker)) {
         return false;
     }
@@ -135,9 +135,9 @@ void WorkQueue::releaseAllWaiting() {
     }
 }
 
-bool WorkQueue::hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const {
-    std::int32_t const* const own = lookUp(thread_subpool_size_map, key);
-    std::int32_t const limit = own != nullptr ? *own : thread_subpool_size_default;
+bool WorkQueue::hasFreeSlot(const std::string& key, const ThreadIDTracker& tracker) const {
+    const std::int32_t* const own = lookUp(thread_subpool_size_map, key);
+    const std::int32_t limit = own != nullptr ? *own : thread_subpool_size_default;
     return limit < 1 || tracker.runningCount < limit;
 }
 
@@ -150,12 +150,12 @@ bool WorkQueue::takeCompleted(quenda_work_t& item) {
     return true;
 }
 
-void WorkQueue::setLimit(std::string const& key, std::int32_t limit) {
+void WorkQueue::setLimit(const std::string& key, std::int32_t limit) {
     (key.empty() ? thread_subpool_size_default : thread_subpool_size_map[key]) = limit;
     releaseAllWaiting();
 }
 
-void WorkQueue::unsetLimit(std::string const& key) {
+void WorkQueue::unsetLimit(const std::string& key) {
     if (key.empty()) {
         thread_subpool_size_default = 0;
     } else {
@@ -180,24 +180,24 @@ WorkQueue::Entries WorkQueue::discardUnstarted() {
     return discarded;
 }
 
-std::int32_t WorkQueue::runningCount(std::string const& key) const {
-    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+std::int32_t WorkQueue::runningCount(const std::string& key) const {
+    const ThreadIDTracker* const tracker = lookUp(m_keys, key);
     return tracker != nullptr ? tracker->runningCount : 0;
 }
 
-std::int32_t WorkQueue::blockedCount(std::string const& key) const {
+std::int32_t WorkQueue::blockedCount(const std::string& key) const {
     if (key.empty()) {
         return m_blockedCount;
     }
-    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+    const ThreadIDTracker* const tracker = lookUp(m_keys, key);
     return tracker != nullptr ? tracker->blockedCount() : 0;
 }
 
-std::int32_t WorkQueue::waitingCount(std::string const& key) const {
+std::int32_t WorkQueue::waitingCount(const std::string& key) const {
     if (key.empty()) {
         return static_cast<std::int32_t>(m_incoming.size());
     }
-    ThreadIDTracker const* const tracker = lookUp(m_keys, key);
+    const ThreadIDTracker* const tracker = lookUp(m_keys, key);
     return tracker != nullptr ? tracker->totalCount - tracker->runningCount - tracker->blockedCount() : 0;
 }
 

@@ -30,7 +30,7 @@ class WorkQueue {
 public:
     struct Entry {
         quenda_work_t item;
-        Connection const* connection;  ///< Only an identity, never followed; null: bound to no order.
+        const Connection* connection;  ///< Only an identity, never followed; null: bound to no order.
         std::string key;
     };
     using Entries = std::list<Entry>;
@@ -38,7 +38,7 @@ public:
     /// An item without a work function is completed at once. Without a connection the key doesn't count, and a
     /// connection's new key counts only once its earlier items are finished: under two keys they would lose their
     /// order.
-    void push(quenda_work_t const& item, Connection const* connection, std::string const& key);
+    void push(const quenda_work_t& item, const Connection* connection, const std::string& key);
 
     /// Moves the next entry that may run into the empty list `running`; false when there is none.
     bool take(Entries& running);
@@ -51,8 +51,8 @@ public:
 
     /// Sets the limit of a key, or with the empty key that of all keys without one; below 1 is no limit. The entries
     /// that it now allows become ready at once.
-    void setLimit(std::string const& key, std::int32_t limit);
-    void unsetLimit(std::string const& key);
+    void setLimit(const std::string& key, std::int32_t limit);
+    void unsetLimit(const std::string& key);
 
     /// Removes and returns every entry that hasn't started. Running ones may still finish.
     Entries discardUnstarted();
@@ -66,11 +66,11 @@ public:
     }
 
     /// The items of a key that are admitted or running.
-    std::int32_t runningCount(std::string const& key) const;
+    std::int32_t runningCount(const std::string& key) const;
 
     /// The items of a key, or with the empty key all, that are held back, and those that no worker has looked at.
-    std::int32_t blockedCount(std::string const& key) const;
-    std::int32_t waitingCount(std::string const& key) const;
+    std::int32_t blockedCount(const std::string& key) const;
+    std::int32_t waitingCount(const std::string& key) const;
 
 private:
     struct ConnTracker {
@@ -90,13 +90,13 @@ private:
     };
 
     bool admitHead();
-    bool releaseConnection(Connection const* connection);
-    bool releaseWaiting(std::string const& key, ThreadIDTracker& tracker);
+    bool releaseConnection(const Connection* connection);
+    bool releaseWaiting(const std::string& key, ThreadIDTracker& tracker);
     void releaseAllWaiting();
-    bool hasFreeSlot(std::string const& key, ThreadIDTracker const& tracker) const;
+    bool hasFreeSlot(const std::string& key, const ThreadIDTracker& tracker) const;
 
     std::map<std::string, ThreadIDTracker> m_keys;  ///< Only keys that have items; never the empty one.
-    std::unordered_map<Connection const*, ConnTracker> m_connections;  ///< Only connections that have items.
+    std::unordered_map<const Connection*, ConnTracker> m_connections;  ///< Only connections that have items.
     Entries m_incoming;
     Entries m_ready;
     Entries m_completed;

@@ -14,7 +14,7 @@ namespace {
 
 class WorkQueueTest : public testing::Test {
 protected:
-    void push(std::size_t connection, std::string const& key) {
+    void push(std::size_t connection, const std::string& key) {
         int& number = numbers.emplace_back(static_cast<int>(numbers.size()));
         queue.push({&number, [](void*) {}, nullptr}, &connections.at(connection), key);
     }
@@ -25,7 +25,7 @@ protected:
         if (!queue.take(entry)) {
             return -1;
         }
-        int const number = numberOf(entry);
+        const int number = numberOf(entry);
         running.push_back(std::move(entry));
         return number;
     }
@@ -35,7 +35,7 @@ protected:
         running.erase(running.begin() + static_cast<std::ptrdiff_t>(position));
     }
 
-    static int numberOf(WorkQueue::Entries const& entry) { return *static_cast<int*>(entry.front().item.data); }
+    static int numberOf(const WorkQueue::Entries& entry) { return *static_cast<int*>(entry.front().item.data); }
 
     WorkQueue queue;
     std::array<Connection, 5> connections;
@@ -111,17 +111,17 @@ TEST_F(WorkQueueTest, BecomesEmptyAfterDiscardingWhileAnItemRuns) {
 }
 
 TEST_F(WorkQueueTest, RunsEveryItemInItsConnectionsOrderWhateverHappens) {
-    std::array<std::string, 5> const keys = {"", "a", "a", "a", "b"};
+    const std::array<std::string, 5> keys = {"", "a", "a", "a", "b"};
     std::mt19937 random(1);
-    std::map<Connection const*, int> lastStarted;
+    std::map<const Connection*, int> lastStarted;
     std::size_t started = 0;
-    auto const startChecked = [&] {
-        int const number = start();
+    const auto startChecked = [&] {
+        const int number = start();
         if (number < 0) {
             return;
         }
         ++started;
-        Connection const* const connection = running.back().front().connection;
+        const Connection* const connection = running.back().front().connection;
         ASSERT_GE(number, lastStarted[connection]);
         lastStarted[connection] = number;
         for (std::size_t other = 0; other + 1 < running.size(); ++other) {
@@ -130,7 +130,7 @@ TEST_F(WorkQueueTest, RunsEveryItemInItsConnectionsOrderWhateverHappens) {
     };
 
     for (int step = 0; step < 50000; ++step) {
-        std::size_t const choice = random() % 20;
+        const std::size_t choice = random() % 20;
         if (choice < 5) {
             push(choice, keys.at(random() % 8 == 0 ? random() % keys.size() : choice));
         } else if (choice < 12) {

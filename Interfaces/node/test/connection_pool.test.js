@@ -182,6 +182,10 @@ test('13 of 24 workers may wait, and each gets the connection in turn', async (t
     assert.deepEqual(counts(pool), { pooled: 1, inUse: 0 });
 });
 
+test('a malformed text is refused, also where the pair is one that the driver keeps to itself', () => {
+    assert.throws(() => driver.createPool("poolKey='a;databaseName=x.db"), addonError(-20040));
+});
+
 testBothWays('a failed request takes no place', async (t, run) => {
     const cases = [
         [{ DATABASENAME: '/no/such/folder/x' }, { sqlState: '08001' }],

@@ -20,7 +20,9 @@ test('passes on all properties but its own, each as one', (t) => {
     for (const [parameters, expected] of cases) {
         assert.deepEqual(received(connect(t, parameters)), ['DATATRUNCATIONERROR=FALSE', ...expected, 'CHARSET=UTF-8']);
     }
-    assert.deepEqual(received(connect(t, "a=1;b='2;c=3")), ['DATATRUNCATIONERROR=FALSE', 'a=1']);
+    for (const malformed of ["pwd='ab;databaseName=x.db", 'a={1}x;encrypt=true']) {
+        assert.throws(() => connect(t, malformed), { code: -20040, message: 'Invalid connection string.' });
+    }
 });
 
 test('new parameters replace the old ones, but keep the settings that they do not name', (t) => {

@@ -8,7 +8,7 @@ const path = require('node:path');
 const { test } = require('node:test');
 const fixture = require('./fixture');
 
-const { LIBRARY, addonError, argumentError, call, connect, driver, temporaryFolder, withBareAddon } = fixture;
+const { LIBRARY, POSIX_ONLY, addonError, argumentError, call, connect, driver, temporaryFolder, withBareAddon } = fixture;
 
 test('exports the classes and the functions in their order', () => {
     const names = `Connection ConnectionPool Statement ResultSet
@@ -159,14 +159,14 @@ test('loading can be tried again after every failure, and nothing connects befor
 
 test('a library that lacks an entry point is kept, whatever path comes later', () => {
     withBareAddon((addon, assert) => {
-        for (const path of ['libm.so.6', process.env.LIBRARY]) {
+        for (const path of [process.platform === 'win32' ? 'version.dll' : 'libm.so.6', process.env.LIBRARY]) {
             assert.throws(() => addon.__loadDqapi(path), { code: -20005, message: 'Failed to load DQAPI.' });
         }
         assert.throws(() => addon.createConnection().connect({}), { code: -20005 });
     });
 });
 
-test("loads the siblings beside the path first, and falls back to the system's search", (t) => {
+test("loads the siblings beside the path first, and falls back to the system's search", POSIX_ONLY, (t) => {
     const folder = fs.realpathSync(temporaryFolder(t));
     const siblings = ['libtuptasks17_r.so', 'libtuplib17_r.so', 'libtuprsa17_r.so'];
     // Any library will do for a sibling, but the sanitizers refuse a second copy of one of ours.

@@ -52,6 +52,14 @@ test('input values come back as they were bound', (t) => {
     );
 });
 
+testBothWays('a connection has no statement to send pieces to, and refuses to wait for them', async (t, run) => {
+    const { connection } = prepareInsert(t);
+    await assert.rejects(
+        run(connection, 'exec', 'INSERT INTO t (id, body) VALUES (?, ?)', [1, STREAMED]),
+        addonError(-20007, 'Cannot bind parameter(s)'),
+    );
+});
+
 testBothWays('an output value that did not fit its buffer is an error', async (t, run) => {
     const statement = connect(t).prepare('CALL copy_text(?, ?)');
     await run(statement, 'exec', ['x'.repeat(30000)]);

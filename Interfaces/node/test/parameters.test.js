@@ -40,7 +40,7 @@ test('a value is bound by its own type', (t) => {
     checkStored(t, (statement, value) => statement.exec([value]), [
         ['DOUBLE', 1.5, '1.5'],
         ['BOOLEAN', true, '1'],
-        ['INTEGER', null, 'NULL'],
+        ['INT4', null, 'NULL'],
         ['VARCHAR(9)', undefined, 'NULL'],
         ['VARCHAR(9)', '', "''"],
         ['VARCHAR(9)', Buffer.from('bytes'), "'bytes'"],
@@ -50,13 +50,13 @@ test('a value is bound by its own type', (t) => {
         ['BIGINT', 2n ** 63n - 1n, '9223372036854775807'],
         ['BIGINT', 2n ** 63n, REFUSED],
         ['BIGINT', 2n ** 64n + 5n, REFUSED],
-        ['INTEGER', ' 42', '42'],
-        ['INTEGER', '-2147483648', '-2147483648'],
-        ['INTEGER', '4294967297', NO_INTEGER],
-        ['INTEGER', '42 ', NO_INTEGER],
-        ['INTEGER', '42x', NO_INTEGER],
-        ['INTEGER', '42\u00007', NO_INTEGER],
-        ['INTEGER', '', NO_INTEGER],
+        ['INT4', ' 42', '42'],
+        ['INT4', '-2147483648', '-2147483648'],
+        ['INT4', '4294967297', NO_INTEGER],
+        ['INT4', '42 ', NO_INTEGER],
+        ['INT4', '42x', NO_INTEGER],
+        ['INT4', '42\u00007', NO_INTEGER],
+        ['INT4', '', NO_INTEGER],
         ['CLOB', Symbol('s'), REFUSED],
         ['CLOB', new Date(0), REFUSED],
         ['CLOB', { sendParameterData: 1 }, REFUSED],
@@ -80,12 +80,12 @@ test('with server types a value is converted unchanged or refused', (t) => {
         ['BLOB', Buffer.from('a'), "X'61'"],
         ['BLOB', 'a', REFUSED],
         ['BLOB', null, 'NULL'],
-        ['INTEGER', null, 'NULL'],
-        ['INTEGER', 2147483648, REFUSED],
-        ['INTEGER', NaN, REFUSED],
-        ['INTEGER', 7n, '7'],
-        ['INTEGER', 2n ** 32n, REFUSED],
-        ['INTEGER', '2024-01-05', REFUSED],
+        ['INT4', null, 'NULL'],
+        ['INT4', 2147483648, REFUSED],
+        ['INT4', NaN, REFUSED],
+        ['INT4', 7n, '7'],
+        ['INT4', 2n ** 32n, REFUSED],
+        ['INT4', '2024-01-05', REFUSED],
         ['SMALLINT', ' 12 ', '12'],
         ['SMALLINT', -32768, '-32768'],
         ['SMALLINT', 40000, REFUSED],
@@ -94,7 +94,7 @@ test('with server types a value is converted unchanged or refused', (t) => {
         ['TINYINT', 255, '255'],
         ['TINYINT', -1, REFUSED],
         ['BOOLEAN', true, '1'],
-        ['REAL', 0.5, '0.5'],
+        ['FLOAT4', 0.5, '0.5'],
         ['DOUBLE', '2.5e1', '25.0'],
         ['DOUBLE', '1e999', REFUSED],
         ['BIGINT', 2 ** 63, '9223372036854775807'],
@@ -119,7 +119,7 @@ testBothWays('an object binds by name', async (t, run) => {
     const missing = addonError(-20007, 'Cannot bind parameter(1).');
     const inherited = Object.assign(Object.create({ a: 1 }), { other: {}, constructor: true });
     assert.deepEqual(await run(statement, 'exec', inherited), [{ a: 1, b: 1 }]);
-    assert.deepEqual(await run(statement, 'exec', inherited, SERVER_TYPES), [{ a: '1', b: 'TRUE' }]);
+    assert.deepEqual(await run(statement, 'exec', inherited, SERVER_TYPES), [{ a: 1, b: 1 }]);
     await assert.rejects(run(statement, 'exec', { a: 1, Constructor: 2 }), missing);
     await assert.rejects(run(statement, 'exec', { a: 1, constructor: {} }), missing);
     await assert.rejects(run(connection.prepare('SELECT :a, ?'), 'exec', { a: 1 }), addonError(-20014));
@@ -129,7 +129,7 @@ test('a column of a batch gets one type for all its values', (t) => {
     const asRows = (values) => values.map((value) => [value]);
     checkStored(t, (statement, values) => statement.execBatch(asRows(values)), [
         ['BIGINT', [null, 5n, undefined, 6n], 'NULL 5 NULL 6'],
-        ['INTEGER', [null, undefined], 'NULL NULL'],
+        ['INT4', [null, undefined], 'NULL NULL'],
         ['BOOLEAN', [true, null, false], '1 NULL 0'],
         ['CLOB', ['', 'x'.repeat(300), null, 'é'], `'' '${'x'.repeat(300)}' NULL 'é'`],
         ['BLOB', [Buffer.alloc(0), Buffer.alloc(0)], "X'' X''"],
@@ -137,25 +137,25 @@ test('a column of a batch gets one type for all its values', (t) => {
         ['DOUBLE', [1, ' 3.5 ', null], '1.0 3.5 NULL'],
         ['DOUBLE', [1, '2024-01-05'], BATCH_REFUSED],
         ['DOUBLE', [1, '0x10'], BATCH_REFUSED],
-        ['INTEGER', [1n, '-2'], '1 -2'],
-        ['INTEGER', [1n, '3.7'], BATCH_REFUSED],
+        ['INT4', [1n, '-2'], '1 -2'],
+        ['INT4', [1n, '3.7'], BATCH_REFUSED],
         ['BIGINT', [1, '9007199254740993'], '1 9007199254740993'],
         ['VARCHAR(9)', [true, 'x', false], "'TRUE' 'x' 'FALSE'"],
         ['VARCHAR(9)', [0.5, 'x'], "'0.5' 'x'"],
-        ['INTEGER', [true, '1'], incompatible(0)],
-        ['INTEGER', [1, true], incompatible(0)],
+        ['INT4', [true, '1'], incompatible(0)],
+        ['INT4', [1, true], incompatible(0)],
         ['VARCHAR(9)', [1, 'x', 2n], incompatible(0)],
         ['CLOB', [{ sendParameterData: true }], BATCH_REFUSED],
     ]);
     checkStored(t, (statement, values) => statement.execBatch(asRows(values), SERVER_TYPES), [
-        ['INTEGER', [null, 1, true, '3', 4n], 'NULL 1 1 3 4'],
-        ['INTEGER', [1, 1.5], BATCH_REFUSED],
+        ['INT4', [null, 1, true, '3', 4n], 'NULL 1 1 3 4'],
+        ['INT4', [1, 1.5], BATCH_REFUSED],
     ]);
 });
 
 testBothWays('a batch is one execution, also by way of exec', async (t, run) => {
     const connection = connect(t);
-    connection.exec('CREATE TABLE t (id INTEGER, name VARCHAR(20))');
+    connection.exec('CREATE TABLE t (id INT4, name VARCHAR(20))');
     const statement = connection.prepare('INSERT INTO t (id, name) VALUES (?, ?)');
     const rows = Array.from({ length: 1000 }, (_, id) => [id, id % 7 === 0 ? null : `name ${id}`]);
     const before = callCount(connection, 'vexel_execute');
@@ -178,7 +178,7 @@ testBothWays('a batch is one execution, also by way of exec', async (t, run) => 
 
 testBothWays('the size of a batch never reaches the next execution', async (t, run) => {
     const connection = connect(t);
-    connection.exec('CREATE TABLE t (id INTEGER UNIQUE)');
+    connection.exec('CREATE TABLE t (id INT4 UNIQUE)');
     const statement = connection.prepare('INSERT INTO t (id) VALUES (?)');
     await run(statement, 'execBatch', [[1], [2], [3]]);
     (await run(statement, 'execQuery', [4])).close();

@@ -30,7 +30,7 @@ const PEOPLE = [
 
 function open(t, properties, sql = 'SELECT * FROM people') {
     const connection = connect(t, properties);
-    connection.exec('CREATE TABLE people (id INTEGER NOT NULL, name NVARCHAR(10), member BOOLEAN, serial BIGINT)');
+    connection.exec('CREATE TABLE people (id INT4 NOT NULL, name NVARCHAR(10), member BOOLEAN, serial BIGINT)');
     connection.exec("INSERT INTO people VALUES (1, 'Zoë', 1, 9007199254740993), (2, '', 0, -5), (3, NULL, NULL, NULL)");
     const statement = connection.prepare(sql);
     return { connection, statement, rs: statement.execQuery() };
@@ -196,9 +196,10 @@ testBothWays('reads a large value whole and in pieces', async (t, run) => {
 testBothWays('never hands out a value that its buffer has cut', async (t, run) => {
     const cut = addonError(-20039, 'Internal Error: failure retrieving data while fetching result set');
     const connection = connect(t);
-    connection.exec('CREATE TABLE t (n INTEGER, s VARCHAR(1))');
+    connection.exec('CREATE TABLE t (n INT4, s VARCHAR(1))');
     connection.exec("INSERT INTO t VALUES (1, 'too long')");
     const rs = connection.prepare('SELECT * FROM t').execQuery();
+    fixture.failNext(connection, 'vexel_get_column');
     rs.next();
     await assert.rejects(run(rs, 'getValue', 1), cut);
     await assert.rejects(run(rs, 'getValues'), cut);
@@ -418,7 +419,8 @@ test('calls back for a bound value later, unless the environment allows a few ca
     const printWhichCameAtOnce = async ({ driver }) => {
         const connection = driver.createConnection();
         connection.connect({});
-        const rs = connection.prepare('SELECT 1').execQuery();
+        connection.exec('CREATE TABLE t AS SELECT CAST(1 AS INTEGER) AS n');
+        const rs = connection.prepare('SELECT n FROM t').execQuery();
         rs.next();
         for (let i = 0; i < 6; i++) {
             let atOnce = true;

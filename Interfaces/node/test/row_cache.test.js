@@ -4,12 +4,12 @@
 
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
-const { connect, call, testBothWays, addonError, callCount } = require('./fixture');
+const { connect, call, testBothWays, addonError, callCount, failNext } = require('./fixture');
 
 /** A result set over rows [n, text], with n counting from 0. */
 function open(t, properties, texts) {
     const connection = connect(t, properties);
-    connection.exec('CREATE TABLE t (n INTEGER, text VARCHAR(500))');
+    connection.exec('CREATE TABLE t (n INT4, text VARCHAR(500))');
     // As literals: SQLite stores them whether or not they suit the column.
     const literal = (text) => (text === null ? 'NULL' : `'${text}'`);
     connection.exec(`INSERT INTO t VALUES ${texts.map((text, n) => `(${n}, ${literal(text)})`)}`);
@@ -91,9 +91,10 @@ testBothWays('copies no value that its buffer has cut, and loses no other row ov
     const cut = addonError(-20039, 'Internal Error: length > buffer_size in moveBindColRowToCachedRows');
     const [long, tooLong] = ['b'.repeat(500), 'c'.repeat(2002)];
     const texts = ['a', long, 'b', tooLong, tooLong, 'd'];
-    const { rs } = open(t, {}, texts);
+    const { connection, rs } = open(t, {}, texts);
+    failNext(connection, 'vexel_get_column'); // so only the second of the two can be had in full
     for (const [n, text] of texts.entries()) {
-        if (text === tooLong) {
+        if (n === texts.indexOf(tooLong)) {
             await assert.rejects(run(rs, 'next'), cut);
             await assert.rejects(run(rs, 'getValues'), addonError(-20042));
         } else {

@@ -18,7 +18,7 @@ const TIMED_OUT = { code: -10002 };
 
 function withTable(t, parameters) {
     const connection = connect(t, parameters);
-    connection.exec('CREATE TABLE t (id INTEGER PRIMARY KEY, name VARCHAR(20))');
+    connection.exec('CREATE TABLE t (id INT4 PRIMARY KEY, name VARCHAR(20))');
     connection.exec("INSERT INTO t VALUES (1, 'one'), (2, 'two'), (3, 'three')");
     return connection;
 }

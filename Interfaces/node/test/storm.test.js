@@ -13,7 +13,7 @@ const CASES = [
 ];
 
 // An emulator takes as long for one as the sanitizers do for all.
-const IS_EMULATED = process.env.TALVO_NODE_COMMAND?.includes('qemu');
+const IS_EMULATED = /qemu|wine/.test(process.env.TALVO_NODE_COMMAND);
 
 for (const { seed, mode, ending, workers } of IS_EMULATED ? CASES.slice(0, 1) : CASES) {
     test(`10,000 concurrent calls on 50 connections: ${mode}, ${workers} workers, ${ending}`, () => {

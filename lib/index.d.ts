@@ -1,0 +1,456 @@
+// The reference of the driver.
+//
+// A method that is given a callback runs on a worker thread and returns at once; such calls of one connection run in
+// the order in which they were made. Without a callback it blocks, and returns or throws; it may then overtake calls
+// that are still waiting for a worker, but waits for the one that is running. That holds for getters too, such as
+// `isNull` and `getWarnings`. Names of properties and options may be written in any case.
+
+/// <reference types="node" />
+
+// ---- Values
+
+/** What every failing call throws or passes on. */
+export interface DriverError extends Error {
+    /** The driver's own codes are from -20000 downwards; all others are the database's. */
+    code: number;
+    sqlState: string;
+}
+
+export type Callback<Result = void> = (error: DriverError | null | undefined, result: Result) => void;
+
+/** A value of a result. A DECIMAL, and an integer from 2^53 on, is a string. */
+export type Value = null | boolean | number | string | Buffer;
+
+/** Stands for a parameter of a prepared statement whose value comes by `Statement.sendParameterData`. */
+export interface StreamedParameter {
+    sendParameterData: true;
+}
+
+/** `undefined` is NULL too. A `Date` is refused: pass its text. */
+export type Parameter = Value | undefined | bigint | ArrayBufferView | StreamedParameter;
+
+/** The values in the order of the statement's parameters. */
+export type ParameterList = readonly Parameter[] | null;
+
+/** A prepared statement also takes an object for `:name`. Its names must have the same case as in the SQL. */
+export type Parameters = ParameterList | { readonly [name: string]: Parameter };
+
+/** By column name; the second column named A is `A:2`. */
+export type Row = { [column: string]: any };
+
+export interface Warning {
+    code: number;
+    message: string;
+    sqlState: string;
+}
+
+export interface TypeInfo {
+    /** The form in memory, as a number and by name. */
+    type: number;
+    typeName: string;
+    /** The type in the database, as a number and by name. */
+    nativeType: number;
+    nativeTypeName: string;
+    precision: number;
+    scale: number;
+    /** Characters of a text, else bytes; 0 when unknown. */
+    maxSize: number;
+}
+
+export interface ColumnInfo extends TypeInfo {
+    columnName: string;
+    /** Empty for an expression. */
+    originalColumnName: string;
+    tableName?: string;
+    ownerName?: string;
+    nullable: 0 | 1;
+}
+
+export interface ParameterInfo extends TypeInfo {
+    /** Empty for `?`. */
+    name: string;
+    /** 1 for input, 2 for output, 3 for both. */
+    direction: number;
+}
+
+// ---- Properties and options
+
+/** Whatever isn't listed here goes to the database library. As a text: `key=value;key={a value with ;}`. */
+export interface ConnectProperties {
+    /** The file of the embedded database. Without one, or with `:memory:`, each session has its own, in memory. */
+    databaseName?: string;
+    /** With `exact`, the embedded database runs each query twice so that `getRowCount` knows its length. */
+    rowCount?: string;
+    /** The user, for a database library that has users. */
+    uid?: string;
+    /** That user's password. */
+    pwd?: string;
+    /** Asks the database library to fail when a value is cut. */
+    dataTruncationError?: boolean;
+
+    /** `disconnect` keeps the session in the implicit pool, and `connect` with the same properties takes it again. */
+    pooling?: boolean;
+    /** The most idle sessions with these properties in the implicit pool; 0 for no limit. */
+    maxPoolSize?: number;
+    /** Seconds after its opening from which a session is no longer pooled; 0 for no limit. */
+    connectionLifetime?: number;
+    /** Seconds that a session may be idle in the implicit pool; 0 for no limit. */
+    maxPooledIdleTime?: number;
+    /** Keeps sessions apart in the pool whose properties are otherwise equal. */
+    poolKey?: string;
+    /** Whether a session is cleaned, as by `clean`, before it is pooled. Default true. */
+    cleanupWhenReturnToPool?: boolean;
+    /** The level that cleaning sets: 0 to 3, or `READ UNCOMMITTED` to `SERIALIZABLE`. Default 1. */
+    isolationLevel?: number | string;
+
+    /**
+     * The most memory that the result of one `exec` may take. Default 2 GB. A statement that fails by this limit has
+     * run: what it has written, with RETURNING, stays.
+     */
+    resultSetArrayLimitMB?: number;
+    /** Whether a result set may read whole rows into its own buffers, not value by value. Default true. */
+    resultSetCanBind?: boolean;
+    /** How many rows a result set reads ahead. Default 30. */
+    resultSetRowSetSize?: number;
+    /** The most memory for those rows, up to 16384. Default 128. */
+    resultSetRowSetLimitKB?: number;
+
+    /** The name under which `setThreadPoolLimit` limits this connection's calls. */
+    threadPoolKey?: string;
+    /** Whether `setAutoCommit` leaves its work to the next call, and so never waits. Default true. */
+    nonBlockingSetOperations?: boolean;
+    /** Whether dropping a statement that is running is an error; otherwise the drop waits. Default false. */
+    activeStatementDropError?: boolean;
+    /** Whether calls of a result set that overlap are refused. Default true. */
+    safeConcurrentResultSet?: boolean;
+    /** Whether calls of a statement that overlap are refused. Default true. */
+    safeConcurrentStatement?: boolean;
+
+    /** For the whole process: calls run in the event loop's own thread pool. */
+    oldThreadPool?: boolean;
+    /** For the whole process: the same as `setDeadlockPreventionEnabled`. */
+    preventDeadlock?: boolean;
+    /** For the whole process: milliseconds between two looks for a deadlock. */
+    dlCheckInterval?: number;
+
+    /** Accepted, without effect. */
+    currentSchema?: string;
+    /** Accepted, without effect. */
+    locale?: string;
+    /** Accepted, without effect. */
+    client?: string;
+    /** Accepted, without effect. */
+    resultSetBindLobSize?: number;
+    /** Accepted, without effect. */
+    execBindColTruncation?: boolean;
+    /** Accepted, without effect. */
+    cacheServerKPIs?: boolean;
+    /** Accepted, without effect. */
+    vectorOutputType?: string;
+
+    [name: string]: string | number | boolean | null | undefined;
+}
+
+/** For each, 0 means no limit, or no waiting. */
+export interface PoolProperties {
+    /** The most idle connections. */
+    poolCapacity?: number;
+    /** The most connections, idle or in use. */
+    maxConnectedOrPooled?: number;
+    /** Seconds after which an idle connection is closed. */
+    maxPooledIdleTime?: number;
+    /**
+     * Milliseconds that `getConnection` waits when all connections are in use. Only half of the workers may wait, so
+     * with the usual 24 no more than a dozen calls; those beyond fail at once.
+     */
+    maxWaitTimeoutIfPoolExhausted?: number;
+}
+
+export interface ExecuteOptions {
+    /** For a prepared statement: converts each value to the type that the database describes for its parameter. */
+    useServerParameterTypes?: boolean;
+    /** Accepted, without effect. */
+    communicationTimeout?: number;
+    /** Accepted, without effect. */
+    vectorOutputType?: 'array' | 'buffer';
+}
+
+export interface ExecOptions extends ExecuteOptions {
+    /** Each row is an array. */
+    rowsAsArray?: boolean;
+    /** The columns of each table stand in an object of their own, under the table's name. */
+    nestTables?: boolean;
+    /** Whole seconds after which this execution is cancelled; 0 for never. */
+    queryTimeout?: number;
+}
+
+/** Options without parameters need `null` in their place. */
+interface Executes<Arguments extends unknown[], Options, Result, Params = Parameters> {
+    <T = Result>(...args: [...Arguments, callback: Callback<T>]): void;
+    <T = Result>(...args: [...Arguments, params: Params, callback: Callback<T>]): void;
+    <T = Result>(...args: [...Arguments, params: Params, options: Options, callback: Callback<T>]): void;
+    <T = Result>(...args: [...Arguments, params?: Params, options?: Options]): T;
+}
+
+// ---- The classes
+
+/** One session with a database. Auto-commit is on at first. */
+export class Connection {
+    private constructor();
+
+    /** Opens the session, with these properties or with those given before. */
+    connect(properties?: ConnectProperties | string): void;
+    connect(callback: Callback): void;
+    connect(properties: ConnectProperties | string, callback: Callback): void;
+
+    /** Drops the statements, rolls back, and closes the session or returns it to its pool. */
+    disconnect(callback?: Callback): void;
+    /** The same as `disconnect`. */
+    close(callback?: Callback): void;
+    /** The same as `disconnect`. */
+    end(callback?: Callback): void;
+
+    /** Runs one statement. Its result is all rows of a query, else the number of rows that it has changed. */
+    exec: Executes<[sql: string], ExecOptions, any, ParameterList>;
+    /** The same as `exec`. */
+    execute: Executes<[sql: string], ExecOptions, any, ParameterList>;
+
+    /** Compiles a statement, to run it many times or to read its result row by row. */
+    prepare(sql: string): Statement;
+    prepare(sql: string, callback: Callback<Statement>): void;
+
+    /** Makes the transaction's changes last. */
+    commit(callback?: Callback): void;
+    /** Undoes the transaction's changes. */
+    rollback(callback?: Callback): void;
+    /** Whether each statement is committed by itself. */
+    getAutoCommit(): boolean;
+    /** Switches that on or off. */
+    setAutoCommit(on: boolean): void;
+
+    /** Makes the call that is running on this connection fail. The connection stays usable. */
+    cancel(callback?: Callback): void;
+    cancel(options: { abortTimeout?: number }, callback?: Callback): void;
+    /** The same, and calls that are made until it has ended are refused. */
+    abort(callback?: Callback): void;
+
+    /** Drops the statements, rolls back and sets `isolationLevel`. Temporary tables and auto-commit stay as they are. */
+    clean(callback?: Callback): void;
+    /** Whether there is a session. */
+    state(): 'connected' | 'disconnected';
+    /** The warnings of the last call. */
+    getWarnings(): Warning[];
+    /** How many rows `exec` asks of the database library at a time. Default 1. */
+    setRowSetSize(rows: number): void;
+
+    /** Closes all idle sessions of the implicit pool. Its result is their number. */
+    clearPool(): number;
+    clearPool(callback: Callback<number>): void;
+    /** The idle sessions of the implicit pool: all, or those of one connection text. */
+    getPooledConnectionCount(connectionText?: string): number;
+    /** The same as the module's `getOpenConnectionCount`. */
+    getOpenConnectionCount(): number;
+}
+
+/** A compiled statement. It lives until it is dropped or its connection closes. Indices count from 0. */
+export class Statement {
+    private constructor();
+
+    /** Runs it. Its result is all rows of a query, else the number of rows that it has changed. */
+    exec: Executes<[], ExecOptions, any>;
+    /** The same as `exec`. */
+    execute: Executes<[], ExecOptions, any>;
+
+    /** Runs a query whose rows are read one by one. The result set must be closed before the next execution. */
+    execQuery: Executes<[], ExecuteOptions, ResultSet>;
+    /** The same as `execQuery`. */
+    executeQuery: Executes<[], ExecuteOptions, ResultSet>;
+
+    /**
+     * Runs it once for each row of parameters. Its result is the number of rows changed. There must be a row, and the
+     * values of one parameter must be of one kind: all numbers, all texts or all binary, or NULL.
+     */
+    execBatch(rows: readonly (readonly Parameter[])[], options?: ExecuteOptions): number;
+    execBatch(rows: readonly (readonly Parameter[])[], callback: Callback<number>): void;
+    execBatch(rows: readonly (readonly Parameter[])[], options: ExecuteOptions, callback: Callback<number>): void;
+    /** The same as `execBatch`. */
+    executeBatch: Statement['execBatch'];
+
+    /** Frees it, with its result set. */
+    drop(callback?: Callback): void;
+    /** False once it is dropped or its connection has closed. */
+    isValid(): boolean;
+    /** Whole seconds after which each later execution is cancelled; 0 for never. */
+    setTimeout(seconds: number): void;
+
+    /** The database library's number for its kind. Embedded: 2 insert, 3 update, 4 delete, 5 query. */
+    functionCode(): number;
+    /** Describes the columns of its result. */
+    getColumnInfo(): ColumnInfo[];
+    /** Describes its parameters. */
+    getParameterInfo(): ParameterInfo[];
+    /** The lines that its last execution has printed. */
+    getPrintLines(): string[];
+
+    /**
+     * Adds a piece to the value of a parameter; `null` is an empty piece. The next execution takes the pieces, with
+     * `StreamedParameter` there. Before the first piece, such an execution runs nothing on the embedded database.
+     */
+    sendParameterData(index: number, piece: ArrayBufferView | null, callback?: Callback): void;
+
+    /** The value of a parameter after the last execution: of an output parameter, what the database has set. */
+    getParameterValue(index: number): Value;
+    getParameterValue(index: number, callback: Callback<Value>): void;
+    /** Its length in bytes. */
+    getParameterLength(index: number): number;
+    /** Whether it is NULL. */
+    isParameterNull(index: number): boolean;
+    /** Copies up to `length` bytes of a large output value, from `offset` on. Its result is their number. */
+    getData(index: number, offset: number, buffer: Buffer, bufferOffset: number, length: number): number;
+    getData(
+        index: number,
+        offset: number,
+        buffer: Buffer,
+        bufferOffset: number,
+        length: number,
+        callback: Callback<number>,
+    ): void;
+}
+
+/** A cursor over the rows of a query, at first before the first. Columns count from 0. */
+export class ResultSet {
+    private constructor();
+
+    /** Moves to the next row; false behind the last. */
+    next(): boolean;
+    next(callback: Callback<boolean>): void;
+    /** False when `next` has its row in memory, and so needs no callback. */
+    nextCanBlock(): boolean;
+    /** Moves to the statement's next result; false when there is none. */
+    nextResult(): boolean;
+    nextResult(callback: Callback<boolean>): void;
+
+    /** The current row, as an object or with `asArray` as an array. */
+    getValues<T = Row>(options?: { asArray?: boolean }): T;
+    getValues<T = Row>(callback: Callback<T>): void;
+    getValues<T = Row>(options: { asArray?: boolean }, callback: Callback<T>): void;
+    /** False when `getValues` has its values in memory, and so needs no callback. */
+    getValuesCanBlock(): boolean;
+    /** Sets what `getValues` does without `asArray`. */
+    setAsArrayDefault(asArray: boolean): void;
+
+    /** One value of the current row. */
+    getValue(column: number): Value;
+    getValue(column: number, callback: Callback<Value>): void;
+    /** Its length in bytes. */
+    getValueLength(column: number): number;
+    /** Whether it is NULL. */
+    isNull(column: number): boolean;
+    /** Copies up to `length` bytes of a text or binary value, from `offset` on. Its result is their number. */
+    getData(column: number, offset: number, buffer: Buffer, bufferOffset: number, length: number): number;
+    getData(
+        column: number,
+        offset: number,
+        buffer: Buffer,
+        bufferOffset: number,
+        length: number,
+        callback: Callback<number>,
+    ): void;
+
+    /** Negative when the database doesn't know it. */
+    getRowCount(): number;
+    /** Of the current result. */
+    getColumnCount(): number;
+    /** Its name or alias in the query. */
+    getColumnName(column: number): string;
+    /** Describes all columns. */
+    getColumnInfo(): ColumnInfo[];
+
+    /** Ends the cursor, so that the statement can run again. */
+    close(callback?: Callback): void;
+    /** True from the call of `close` on. */
+    isClosed(): boolean;
+}
+
+/** Sessions with the same properties. A process uses either such pools or the property `pooling`. */
+export class ConnectionPool {
+    private constructor();
+
+    /** An idle or a new connection; `disconnect` returns it. `onWait` is called when the request has to wait. */
+    getConnection(): Connection;
+    getConnection(callback: Callback<Connection>, onWait?: () => void): void;
+
+    /** Changes all of these limits, or none when one is refused. */
+    setProperties(properties: PoolProperties | string): void;
+    /** The limits, as `name=value;name=value`. */
+    getProperties(): string;
+    /** Closes the idle connections. Its result is their number. */
+    clear(): number;
+    clear(callback: Callback<number>): void;
+    /** The idle connections. */
+    getPooledCount(): number;
+    /** The connections that are handed out. */
+    getInUseCount(): number;
+}
+
+// ---- The module
+
+/** A connection that isn't connected yet. */
+export function createConnection(properties?: ConnectProperties | string): Connection;
+/** The same as `createConnection`. */
+export function createClient(properties?: ConnectProperties | string): Connection;
+/** An empty pool. */
+export function createPool(properties: ConnectProperties | string, limits?: PoolProperties | string): ConnectionPool;
+
+/** The versions of the driver and of its database library. */
+export function getDriverVersion(): string;
+
+/** The most idle sessions in the implicit pool; 0 for no limit. */
+export function setConnectionPoolLimit(limit: number): void;
+/** The most sessions that the process may have open; 0 for no limit. */
+export function setOpenConnectionLimit(limit: number): void;
+/** The sessions that the process has open. */
+export function getOpenConnectionCount(): number;
+
+/** How many calls of connections with this `threadPoolKey` may run at once; without a key, of each other key. */
+export function setThreadPoolLimit(limit: number, key?: string): void;
+/** Takes such a limit back. */
+export function unsetThreadPoolLimit(key?: string): void;
+/** The calls of a key that are running; with the empty key, of all. */
+export function getAsyncRunning(key: string): number;
+/** Those that no worker has looked at yet. */
+export function getAsyncWaiting(key: string): number;
+/** Those that are held back by a limit. */
+export function getAsyncBlocked(key: string): number;
+
+/** The number of worker threads. */
+export function getThreadCount(): number;
+/** Whether a further worker is started when no call has made progress for a while. */
+export function setDeadlockPreventionEnabled(enabled: boolean): void;
+/**
+ * Whether further workers are started when all are busy. Default false. Switch it on when there can be more connections
+ * than workers and they write in transactions: else those that wait for a lock keep its holder from going on.
+ */
+export function setDynamicThreadsEnabled(enabled: boolean): void;
+/** The most such workers; 0 for no limit. Default as many as there are fixed ones. */
+export function setDynamicThreadLimit(limit: number): void;
+
+/** How many of the buffers for results of `exec` are kept for reuse, how large a new one is, and the largest kept. */
+export function setExecCachedBuffers(count: number, initialBufferKB?: number, maxCachedBufferKB?: number): void;
+/** Frees the buffers that are kept. */
+export function clearExecCachedBuffers(): void;
+/** Those limits, and how the buffers have been used. */
+export function getExecCachedBufferInfo(): {
+    settings: { cachedBuffers: number; initialBufferKB: number; maxCachedBufferKB: number };
+    statistics: {
+        numSuccessfulExec: number;
+        numFailedExec: number;
+        numReallocs: number;
+        avgUsedBufferSizeKB?: number;
+        maxUsedBufferSizeKB: number;
+        numCacheHits: number;
+        numCacheMisses: number;
+        numCachedBuffers: number;
+        cachedBufferSizesKB: number[];
+    };
+};
