@@ -12,7 +12,24 @@ constexpr std::size_t kServerProof = 0;     // in the data of the CONNECT reply
 /// An action that doesn't look at the request.
 template <class Change>
 Action changing(Change change) {
-    return [change = std::move(change)](Answer& answer, Request const&) { change(answer); };
+    return [change = std::move(change)](Answer& answer, const Request&) { change(answer); };
+}
+
+/// An action that only has a say before the work.
+template <class Change>
+Action planning(Change change) {
+    return {[change = std::move(change)](Plan& plan, const Request&) { change(plan); }, nullptr};
+}
+
+void skipWork(Plan& plan, const Request& /*request*/) {
+    plan.executes = false;
+}
+
+/// Makes the answer's reply one to this request, also where the server would have sent none.
+void address(Answer& answer, const Request& request) {
+    answer.isSilent = false;
+    answer.reply.sessionId = request.sessionId;
+    answer.reply.packetCount = request.packetCount;
 }
 
 Action editsLogonMessage(std::function<void(Bytes& method, Bytes& data)> edit) {
@@ -31,7 +48,7 @@ Action endsAfter(std::size_t size, Afterwards afterwards) {
     });
 }
 
-Options redirectOptions(std::string const& host, std::uint16_t port) {
+Options redirectOptions(const std::string& host, std::int32_t port) {
     return {Option::string(redirection::host, host), Option::integer(redirection::port, port)};
 }
 
@@ -49,12 +66,20 @@ Bytes literalBlock(ByteView data) {
 }  // namespace
 
 Action answers(Bytes bytes) {
-    return changing(
-        [shared = std::make_shared<Bytes const>(std::move(bytes))](Answer& answer) { answer.bytes = shared; });
+    return {skipWork, [shared = std::make_shared<const Bytes>(std::move(bytes))](Answer& answer, const Request&) {
+                answer.bytes = shared;
+            }};
 }
 
-Action answers(Reply const& reply) {
-    return answers(reply.encode());
+Action answers(const Reply& reply) {
+    return {skipWork, [reply, encoded = answers(reply.encode())](Answer& answer, const Request& request) {
+                if (request.connectionId == 0 || reply.sessionId != 0) {
+                    encoded(answer, request);
+                } else {
+                    answer.reply = reply;
+                    address(answer, request);
+                }
+            }};
 }
 
 Action answersWithHttp() {
@@ -66,26 +91,50 @@ Action answersWithBrokenHttp() {
 }
 
 Action failsWith(ErrorEntry entry) {
-    return [entry = std::move(entry)](Answer& answer, Request const& request) {
-        // The session id is the request's: a CONNECT that fails gives out none.
-        answer.reply = Reply::error(entry);
-        answer.reply.sessionId = load<std::int64_t>(request.plain, at::sessionId);
-        answer.reply.packetCount = request.packetCount;
-    };
+    return {skipWork, [entry = std::move(entry)](Answer& answer, const Request& request) {
+                // What stands in the reply by now tells of the session, or comes from the rule's other actions.
+                answer.reply.parts.insert(answer.reply.parts.begin(), ReplyPart::errors({entry}));
+                answer.reply.kind = SegmentKind::Error;
+                address(answer, request);
+            }};
+}
+
+Action closesBefore() {
+    return {skipWork, closesAfter(0)};
+}
+
+Action rollsBack() {
+    return planning([](Plan& plan) { plan.rollsBack = true; });
+}
+
+Action failsRow(std::size_t index, ErrorEntry entry) {
+    return planning([index, entry = std::move(entry)](Plan& plan) { plan.failingRows[index] = entry; });
+}
+
+Action stopsAtFirstFailure() {
+    return planning([](Plan& plan) { plan.stopsAtFirstFailure = true; });
+}
+
+Action sendsChunk(Chunk chunk) {
+    return planning([chunk = std::move(chunk)](Plan& plan) { plan.chunk = chunk; });
+}
+
+Action cutsLobChunksAt(std::size_t size) {
+    return planning([size](Plan& plan) { plan.lobChunkSize = size; });
 }
 
 Action onlyWarns() {
     return changing([](Answer& answer) {
         // A client that goes on after the first round's warning has no proof, so the server's own answer is a refusal.
-        bool const isRefusal = std::exchange(answer.reply.kind, SegmentKind::Reply) == SegmentKind::Error;
+        const bool isRefusal = std::exchange(answer.reply.kind, SegmentKind::Reply) == SegmentKind::Error;
         answer.reply.part(isRefusal ? PartKind::Error : PartKind::Authentication) =
             ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}});
     });
 }
 
-Action redirectsTo(std::string host, std::uint16_t port, bool isReplica) {
-    return [host = std::move(host), port, isReplica](Answer& answer, Request const& request) {
-        RequestPart const* const asked = request.find(PartKind::DbConnectInfo);
+Action redirectsTo(std::string host, std::int32_t port, bool isReplica) {
+    return [host = std::move(host), port, isReplica](Answer& answer, const Request& request) {
+        const RequestPart* const asked = request.find(PartKind::DbConnectInfo);
         if (asked == nullptr) {
             return;
         }
@@ -103,21 +152,78 @@ Action redirectsUnasked(std::string host, std::uint16_t port) {
     });
 }
 
+Action namesDatabaseAt(const std::string& host, std::uint16_t port) {
+    Options options = redirectOptions(host, port);
+    options.push_back(Option::boolean(redirection::isHere, false));
+    return answers(Reply{{ReplyPart::options(PartKind::DbConnectInfo, options)}});
+}
+
+Action asksForReattach(Reattach type) {
+    return changing([type](Answer& answer) {
+        if (type == Reattach::DuringRequest) {
+            answer.awaitsReattach = true;
+        } else {
+            askForReattach(answer.reply, type);
+        }
+    });
+}
+
+Action refusesReattach() {
+    return planning([](Plan& plan) { plan.refusesReattach = true; });
+}
+
+Action startsDistribution() {
+    return planning([](Plan& plan) { plan.startsDistribution = true; });
+}
+
 Action addsPart(ReplyPart part) {
-    return changing([part = std::move(part)](Answer& answer) { answer.reply.parts.push_back(part); });
+    return changing([part = std::move(part)](Answer& answer) {
+        ReplyPart* const own = answer.reply.find(part.kind);
+        if (own != nullptr && part.kind == PartKind::TransactionFlags) {
+            *own = part;
+        } else if (own != nullptr && part.kind == PartKind::StatementContext) {
+            own->data.insert(0, part.data);
+            own->arguments += part.arguments;
+        } else {
+            answer.reply.parts.push_back(part);
+        }
+    });
+}
+
+Action replacesPart(ReplyPart part) {
+    return changing([part = std::move(part)](Answer& answer) { answer.reply.part(part.kind) = part; });
+}
+
+Action warnsWith(ErrorEntry entry) {
+    entry.level = ErrorLevel::Warning;
+    return changing([part = ReplyPart::errors({entry})](Answer& answer) {
+        answer.reply.kind = SegmentKind::Error;
+        if (ReplyPart* const own = answer.reply.find(PartKind::Error)) {
+            own->data += part.data;
+            ++own->arguments;
+        } else {
+            answer.reply.parts.push_back(part);
+        }
+    });
+}
+
+Action withFunctionCode(FunctionCode code) {
+    return changing([code](Answer& answer) { answer.reply.functionCode = code; });
 }
 
 Action omitsPart(PartKind kind) {
     return changing([kind](Answer& answer) {
-        std::erase_if(answer.reply.parts, [kind](ReplyPart const& part) { return part.kind == kind; });
+        std::erase_if(answer.reply.parts, [kind](const ReplyPart& part) { return part.kind == kind; });
     });
 }
 
 Action addsConnectOption(Option option) {
     return changing([option = std::move(option)](Answer& answer) {
         ReplyPart& part = answer.reply.part(PartKind::ConnectOptions);
-        part.data += encodeOption(option);
-        ++part.arguments;
+        Findings unwanted(false);
+        Options options = decodeOptions(part.data, 0, unwanted);
+        setOption(options, option);
+        part = ReplyPart::options(PartKind::ConnectOptions, options);
     });
 }
 
@@ -135,6 +241,10 @@ Action withPacketCount(std::int32_t packetCount) {
 
 Action namesMethod(std::string method) {
     return editsLogonMessage([method = std::move(method)](Bytes& name, Bytes&) { name = method; });
+}
+
+Action withLogonData(Bytes data) {
+    return editsLogonMessage([data = std::move(data)](Bytes&, Bytes& sent) { sent = data; });
 }
 
 Action editsLogonData(std::function<void(Parameters&)> edit) {
@@ -167,7 +277,7 @@ Action editsBytes(std::function<void(Bytes&)> edit) {
 
 Action compresses() {
     return editsBytes([](Bytes& packet) {
-        if (Bytes const block = compressBody(packet); at::firstPart + block.size() < packet.size()) {
+        if (const Bytes block = compressBody(packet); at::firstPart + block.size() < packet.size()) {
             packet = withCompressedBody(packet, block);
         }
     });

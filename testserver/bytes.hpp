@@ -31,13 +31,26 @@ void store(Bytes& bytes, std::size_t offset, std::type_identity_t<Number> value)
 
 template <class Number>
 void append(Bytes& bytes, std::type_identity_t<Number> value) {
-    bytes.append(sizeof(Number), '\0');
-    store<Number>(bytes, bytes.size() - sizeof(Number), value);
+    char digits[sizeof(Number)];
+    for (std::size_t index = 0; index < sizeof(Number); ++index) {
+        digits[index] = static_cast<char>(static_cast<std::uint64_t>(value) >> 8 * index);
+    }
+    bytes.append(digits, sizeof digits);
 }
+
+/// Appends `value` behind its length: one byte up to 245, else 246 and 16 bits, or 247 and 32 bits.
+void appendWithLength(Bytes& bytes, ByteView value);
+
+/// Stands in place of such a length for NULL.
+inline constexpr std::uint8_t kNullLength = 255;
 
 /// The one number of the protocol that stands the other way round is the iteration count.
 Bytes bigEndian(std::uint32_t number);
 
+/// Of up to eight bytes. Proxies and WebSockets write their numbers so.
+std::uint64_t fromBigEndian(ByteView bytes);
+
+std::string toBase64(ByteView bytes);
 std::string toHex(ByteView bytes);
 Bytes fromHex(std::string_view digits);
 

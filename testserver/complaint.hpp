@@ -18,7 +18,7 @@ struct Complaint {
     std::string expected;
 };
 
-inline std::ostream& operator<<(std::ostream& out, Complaint const& complaint) {
+inline std::ostream& operator<<(std::ostream& out, const Complaint& complaint) {
     return out << "connection " << complaint.connection << ", request " << complaint.request << ", offset "
                << complaint.offset << ": " << complaint.subject << " is " << complaint.found << ", expected "
                << complaint.expected;
@@ -39,7 +39,7 @@ public:
     }
 
     /// Complains unless the two numbers are equal, and says whether they are.
-    bool expect(std::size_t offset, char const* subject, std::int64_t found, std::int64_t expected) {
+    bool expect(std::size_t offset, const char* subject, std::int64_t found, std::int64_t expected) {
         if (m_wanted && found != expected) {
             add(offset, subject, std::to_string(found), std::to_string(expected));
         }
@@ -55,9 +55,9 @@ private:
 
 /// Numbers as a complaint lists them: "29, 67, 33".
 template <class Numbers>
-std::string listed(Numbers const& numbers) {
+std::string listed(const Numbers& numbers) {
     std::string text;
-    for (auto const number : numbers) {
+    for (const auto number : numbers) {
         text += text.empty() ? "" : ", ";
         text += std::to_string(static_cast<int>(number));
     }

@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "testserver/server.hpp"
+#include "testserver/partitions.hpp"
+#include "testserver/system.hpp"
+#include "testserver/types.hpp"
 
 namespace testserver {
 
@@ -21,10 +23,12 @@ public:
 
     ~CheckedServer() {
         stop();
-        for (Complaint const& complaint : journal().takeComplaints()) {
+        for (const Complaint& complaint : journal().takeComplaints()) {
             ADD_FAILURE() << "The server complains: " << complaint;
         }
     }
 };
+
+using CheckedSystem = SystemOf<CheckedServer>;
 
 }  // namespace testserver

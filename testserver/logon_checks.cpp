@@ -87,25 +87,25 @@ constexpr ExpectedOption kConnectOptions[] = {
     {61, Int, Always},                    // EndPointPort
 };
 
-void checkOptions(RequestPart const* part, std::span<ExpectedOption const> table, bool plain, Findings& findings) {
+void checkOptions(const RequestPart* part, std::span<const ExpectedOption> table, bool plain, Findings& findings) {
     if (part == nullptr) {
         return;
     }
     std::vector<int> ids;
-    for (ExpectedOption const& expected : table) {
-        Option const* const option = findOption(part->options, expected.id);
-        bool const needed = expected.presence == Always || (plain && expected.presence == Usually);
-        bool const allowed = !plain || expected.presence != OnDemand;
+    for (const ExpectedOption& expected : table) {
+        const Option* const option = findOption(part->options, expected.id);
+        const bool needed = expected.presence == Always || (plain && expected.presence == Usually);
+        const bool allowed = !plain || expected.presence != OnDemand;
         if (needed || (allowed && option != nullptr)) {
             ids.push_back(expected.id);
         }
         if (option == nullptr) {
             continue;
         }
-        std::string const name = "option " + std::to_string(expected.id);
+        const std::string name = "option " + std::to_string(expected.id);
         findings.expect(option->offset + 1, ("the type of " + name).c_str(), static_cast<int>(option->type),
                         static_cast<int>(expected.type));
-        if (auto const value = plain && expected.plainValue ? expected.plainValue : expected.value) {
+        if (const auto value = plain && expected.plainValue ? expected.plainValue : expected.value) {
             findings.expect(option->offset + 2, name.c_str(), option->number, *value);
         }
     }
@@ -115,9 +115,9 @@ void checkOptions(RequestPart const* part, std::span<ExpectedOption const> table
 }
 
 /// `kinds` are the parts in their order, each with whether this request must have it.
-void checkParts(Request const& request, std::initializer_list<std::pair<PartKind, bool>> kinds, Findings& findings) {
+void checkParts(const Request& request, std::initializer_list<std::pair<PartKind, bool>> kinds, Findings& findings) {
     std::vector<PartKind> expected;
-    for (auto const& [kind, needed] : kinds) {
+    for (const auto& [kind, needed] : kinds) {
         if (needed) {
             expected.push_back(kind);
         }
@@ -125,7 +125,7 @@ void checkParts(Request const& request, std::initializer_list<std::pair<PartKind
     if (request.kinds() != expected) {
         findings.add(at::firstPart, "the list of parts", listed(request.kinds()), listed(expected));
     }
-    for (RequestPart const& part : request.parts) {
+    for (const RequestPart& part : request.parts) {
         if (part.kind == PartKind::Authentication || part.kind == PartKind::ClientId) {
             findings.expect(part.offset + inPart::argumentCount, "argument count", part.arguments, 1);
         }
@@ -133,26 +133,27 @@ void checkParts(Request const& request, std::initializer_list<std::pair<PartKind
 }
 
 bool isClientId(ByteView text) {
-    std::size_t const sign = text.find_first_not_of("0123456789");
+    const std::size_t sign = text.find_first_not_of("0123456789");
     return sign != 0 && sign < text.size() && text[sign] == '@' && sign + 1 < text.size() &&
            std::all_of(text.begin(), text.end(), [](char byte) { return byte > ' ' && byte <= '~'; });
 }
 
 }  // namespace
 
-void checkAuthenticateRequest(Request const& request, Settings const& settings, Findings& findings) {
-    RequestPart const* const redirection = request.find(PartKind::DbConnectInfo);
+void checkAuthenticateRequest(const Request& request, const Settings& settings, Findings& findings) {
+    const RequestPart* const redirection = request.find(PartKind::DbConnectInfo);
     checkParts(request,
                {{PartKind::ClientContext, true},
                 {PartKind::DbConnectInfo, redirection != nullptr},
                 {PartKind::WorkloadReplayContext, settings.expectsWorkloadReplay},
-                {PartKind::Authentication, true}},
+                {PartKind::Authentication, true},
+                {PartKind::SessionReattach, request.find(PartKind::SessionReattach) != nullptr}},
                findings);
     checkOptions(request.find(PartKind::ClientContext), kClientContext, true, findings);
     checkOptions(redirection, kRedirection, true, findings);
 }
 
-void checkConnectRequest(Request const& request, Settings const& settings, Findings& findings) {
+void checkConnectRequest(const Request& request, const Settings& settings, Findings& findings) {
     checkParts(request,
                {{PartKind::SessionContext, request.find(PartKind::SessionContext) != nullptr},
                 {PartKind::ClientContext, true},
@@ -163,7 +164,7 @@ void checkConnectRequest(Request const& request, Settings const& settings, Findi
     checkOptions(request.find(PartKind::ClientContext), {}, true, findings);
     checkOptions(request.find(PartKind::ConnectOptions), kConnectOptions, settings.expectsPlainConnectOptions,
                  findings);
-    if (RequestPart const* const id = request.find(PartKind::ClientId); id != nullptr && !isClientId(id->data)) {
+    if (const RequestPart* const id = request.find(PartKind::ClientId); id != nullptr && !isClientId(id->data)) {
         findings.add(id->dataOffset(), "client id", toHex(id->data), "process id, \"@\" and host name");
     }
 }

@@ -8,13 +8,15 @@ namespace testserver {
 
 /// The options of a DBCONNECTINFO part.
 namespace redirection {
+inline constexpr std::uint8_t database = 1;
 inline constexpr std::uint8_t host = 2;
 inline constexpr std::uint8_t port = 3;
+inline constexpr std::uint8_t isHere = 4;
 inline constexpr std::uint8_t networkGroup = 5;
 inline constexpr std::uint8_t replica = 6;
 }  // namespace redirection
 
-void checkAuthenticateRequest(Request const& request, Settings const& settings, Findings& findings);
-void checkConnectRequest(Request const& request, Settings const& settings, Findings& findings);
+void checkAuthenticateRequest(const Request& request, const Settings& settings, Findings& findings);
+void checkConnectRequest(const Request& request, const Settings& settings, Findings& findings);
 
 }  // namespace testserver

@@ -35,7 +35,7 @@ std::int64_t loadNumber(ByteView data, std::size_t position, std::size_t width) 
 
 }  // namespace
 
-Bytes encodeOption(Option const& option) {
+Bytes encodeOption(const Option& option) {
     Bytes bytes{static_cast<char>(option.id), static_cast<char>(option.type)};
     append<std::int64_t>(bytes, isText(option.type) ? std::ssize(option.text) : option.number);
     bytes.resize(2 + numberWidth(option.type));
@@ -45,7 +45,7 @@ Bytes encodeOption(Option const& option) {
 Options decodeOptions(ByteView data, std::size_t offset, Findings& findings) {
     Options options;
     std::size_t position = 0;
-    auto const holds = [&](std::size_t size) {
+    const auto holds = [&](std::size_t size) {
         if (data.size() - position < size) {
             findings.add(offset + position, "the room for an option", std::to_string(data.size() - position),
                          "at least " + std::to_string(size));
@@ -55,7 +55,7 @@ Options decodeOptions(ByteView data, std::size_t offset, Findings& findings) {
     while (position < data.size() && holds(2)) {
         Option option{
             load<std::uint8_t>(data, position), load<OptionType>(data, position + 1), 0, {}, offset + position};
-        std::size_t const width = numberWidth(option.type);
+        const std::size_t width = numberWidth(option.type);
         if (width == 0) {
             findings.add(option.offset + 1, "option type", std::to_string(static_cast<int>(option.type)),
                          "a known one");
@@ -64,7 +64,7 @@ Options decodeOptions(ByteView data, std::size_t offset, Findings& findings) {
         if (!holds(2 + width)) {
             break;
         }
-        std::int64_t const number = loadNumber(data, position + 2, width);
+        const std::int64_t number = loadNumber(data, position + 2, width);
         if (!isText(option.type)) {
             option.number = number;
         } else if (number < 0) {
@@ -84,14 +84,19 @@ Options decodeOptions(ByteView data, std::size_t offset, Findings& findings) {
     return options;
 }
 
-Option const* findOption(Options const& options, std::uint8_t id) {
-    auto const found = std::find_if(options.begin(), options.end(), [id](Option const& one) { return one.id == id; });
+const Option* findOption(const Options& options, std::uint8_t id) {
+    const auto found = std::find_if(options.begin(), options.end(), [id](const Option& one) { return one.id == id; });
     return found == options.end() ? nullptr : &*found;
 }
 
-std::vector<int> idsOf(Options const& options) {
+void setOption(Options& options, const Option& option) {
+    const auto found = std::ranges::find(options, option.id, &Option::id);
+    (found != options.end() ? *found : options.emplace_back()) = option;
+}
+
+std::vector<int> idsOf(const Options& options) {
     std::vector<int> ids;
-    for (Option const& option : options) {
+    for (const Option& option : options) {
         ids.push_back(option.id);
     }
     return ids;

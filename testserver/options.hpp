@@ -29,19 +29,23 @@ struct Option {
 
     static Option boolean(std::uint8_t id, bool value) { return {id, OptionType::Boolean, value, {}}; }
     static Option integer(std::uint8_t id, std::int32_t value) { return {id, OptionType::Int, value, {}}; }
+    static Option binary(std::uint8_t id, ByteView value) { return {id, OptionType::BString, 0, Bytes(value)}; }
     static Option string(std::uint8_t id, ByteView value) { return {id, OptionType::String, 0, Bytes(value)}; }
 };
 
 using Options = std::vector<Option>;
 
-Bytes encodeOption(Option const& option);
+Bytes encodeOption(const Option& option);
 
 /// The options in `data`, which stood at `offset` in a request, as far as they can be read.
 Options decodeOptions(ByteView data, std::size_t offset, Findings& findings);
 
 /// The first option with this id, or null.
-Option const* findOption(Options const& options, std::uint8_t id);
+const Option* findOption(const Options& options, std::uint8_t id);
 
-std::vector<int> idsOf(Options const& options);
+/// Puts `option` in place of the first one with its id, or else behind all.
+void setOption(Options& options, const Option& option);
+
+std::vector<int> idsOf(const Options& options);
 
 }  // namespace testserver

@@ -10,10 +10,10 @@ constexpr std::size_t kLongLengthMark = 0xFF;
 
 }  // namespace
 
-Bytes encodeParameters(Parameters const& parameters) {
+Bytes encodeParameters(const Parameters& parameters) {
     Bytes bytes;
     append<std::uint16_t>(bytes, parameters.size());
-    for (Bytes const& parameter : parameters) {
+    for (const Bytes& parameter : parameters) {
         if (parameter.size() > UINT16_MAX) {
             throw std::length_error("a logon parameter has at most 65535 bytes");
         }

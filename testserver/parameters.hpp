@@ -11,7 +11,7 @@ namespace testserver {
 
 using Parameters = std::vector<Bytes>;
 
-Bytes encodeParameters(Parameters const& parameters);
+Bytes encodeParameters(const Parameters& parameters);
 
 /// One level of a collection; nothing unless the bytes are exactly what `encodeParameters` makes of it.
 std::optional<Parameters> decodeParameters(ByteView bytes);

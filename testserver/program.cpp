@@ -12,31 +12,34 @@ namespace testserver {
 namespace {
 
 constexpr char kUsage[] =
-    R"(usage: testserver [--port N] [--user NAME] [--method NAME] [--password-file FILE] [--verbose]
+    R"(usage: testserver [--port N] [--database FILE] [--user NAME] [--method NAME] [--password-file FILE]
+                  [--tls FILE] [--verbose]
 
   --port           on 127.0.0.1; any free one unless given
+  --database       the SQLite file; a temporary one unless given
   --user           DEMO unless given
   --method         SCRAMPBKDF2SHA256 or SCRAMSHA256; both unless given
   --password-file  its first line is the password; without it, TALVO_TESTSERVER_PASSWORD holds the password
+  --tls            a PEM file with a private key and its certificates; the server then speaks nothing but TLS
   --verbose        a line for each request and reply
 )";
 
-void printLine(std::string const& line) {
+void printLine(const std::string& line) {
     static std::mutex mutex;
-    std::lock_guard const lock(mutex);
+    const std::lock_guard lock(mutex);
     std::cout << line << std::endl;
 }
 
 std::uint16_t parsePort(std::string_view text) {
     std::uint16_t port = 0;
-    auto const [end, failure] = std::from_chars(text.data(), text.data() + text.size(), port);
+    const auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), port);
     if (failure != std::errc() || end != text.data() + text.size()) {
         throw std::invalid_argument("the port must be a number from 0 to 65535");
     }
     return port;
 }
 
-std::string firstLineOf(std::string const& path) {
+std::string firstLineOf(const std::string& path) {
     std::ifstream file(path);
     std::string line;
     if (!std::getline(file, line)) {
@@ -48,16 +51,25 @@ std::string firstLineOf(std::string const& path) {
     return line;
 }
 
-Settings parseArguments(std::vector<std::string_view> const& arguments) {
+std::string textOf(const std::string& path) {
+    std::ifstream file(path);
+    std::string text;
+    if (!std::getline(file, text, '\0')) {
+        throw std::invalid_argument("nothing can be read from " + path);
+    }
+    return text;
+}
+
+Settings parseArguments(const std::vector<std::string_view>& arguments) {
     Settings settings;
     settings.expectsPlainConnectOptions = false;
     settings.recordsRequests = false;
-    char const* const password = std::getenv("TALVO_TESTSERVER_PASSWORD");
+    const char* const password = std::getenv("TALVO_TESTSERVER_PASSWORD");
     User user{"DEMO", password != nullptr ? password : ""};
 
     for (std::size_t index = 0; index < arguments.size(); ++index) {
-        std::string const option(arguments[index]);
-        auto const value = [&] {
+        const std::string option(arguments[index]);
+        const auto value = [&] {
             if (++index == arguments.size()) {
                 throw std::invalid_argument(option + " needs a value");
             }
@@ -65,6 +77,10 @@ Settings parseArguments(std::vector<std::string_view> const& arguments) {
         };
         if (option == "--port") {
             settings.port = parsePort(value());
+        } else if (option == "--database") {
+            settings.database = value();
+        } else if (option == "--tls") {
+            settings.tls = TlsSettings{.identity = textOf(value())};
         } else if (option == "--user") {
             user.name = value();
         } else if (option == "--method") {
@@ -88,14 +104,14 @@ Settings parseArguments(std::vector<std::string_view> const& arguments) {
 }
 
 int serve(Settings settings) {
-    EndSignals const signals;
+    const EndSignals signals;
     Server server(std::move(settings));
     printLine("listening on " + server.address());
     signals.await();
     server.stop();
 
-    std::vector<Complaint> const complaints = server.journal().takeComplaints();
-    for (Complaint const& complaint : complaints) {
+    const std::vector<Complaint> complaints = server.journal().takeComplaints();
+    for (const Complaint& complaint : complaints) {
         std::cerr << "testserver: " << complaint << '\n';
     }
     return complaints.empty() ? 0 : 1;
@@ -103,12 +119,12 @@ int serve(Settings settings) {
 
 }  // namespace
 
-int runProgram(std::vector<std::string_view> const& arguments) {
+int runProgram(const std::vector<std::string_view>& arguments) {
     try {
         return serve(parseArguments(arguments));
-    } catch (std::invalid_argument const& failure) {
+    } catch (const std::invalid_argument& failure) {
         std::cerr << "testserver: " << failure.what() << "\n\n" << kUsage;
-    } catch (std::exception const& failure) {
+    } catch (const std::exception& failure) {
         std::cerr << "testserver: " << failure.what() << '\n';
     }
     return 2;

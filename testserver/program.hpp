@@ -7,7 +7,7 @@
 namespace testserver {
 
 /// Serves until SIGINT or SIGTERM. Returns the exit status: 0, 1 after complaints, 2 when it could not start.
-int runProgram(std::vector<std::string_view> const& arguments);
+int runProgram(const std::vector<std::string_view>& arguments);
 
 /// SIGINT and SIGTERM, held back from its construction on for this thread and those that it starts.
 class EndSignals {

@@ -16,12 +16,12 @@ sigset_t endSignals() {
 }  // namespace
 
 EndSignals::EndSignals() {
-    sigset_t const signals = endSignals();
+    const sigset_t signals = endSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 void EndSignals::await() const {
-    sigset_t const signals = endSignals();
+    const sigset_t signals = endSignals();
     int received = 0;
     sigwait(&signals, &received);
 }

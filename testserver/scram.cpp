@@ -6,20 +6,18 @@
 
 #include <stdexcept>
 
+#include "testserver/libcrypto.hpp"
+
 namespace testserver {
 namespace {
 
 constexpr std::size_t kDigestSize = 32;
 
-unsigned char const* bytesOf(ByteView bytes) {
-    return reinterpret_cast<unsigned char const*>(bytes.data());
-}
-
 /// The digest that `compute` writes; it returns whether it could.
 template <class Compute>
 Bytes digestBy(Compute compute) {
     Bytes digest(kDigestSize, '\0');
-    if (!compute(reinterpret_cast<unsigned char*>(digest.data()))) {
+    if (!compute(roomOf(digest))) {
         throw std::runtime_error("libcrypto refused to compute a digest");
     }
     return digest;
@@ -49,12 +47,12 @@ Bytes pbkdf2(ByteView password, ByteView salt, std::uint32_t iterations) {
 }  // namespace
 
 Verifier::Verifier(ByteView password, ByteView salt, std::optional<std::uint32_t> iterations) {
-    Bytes const saltedPassword = iterations ? pbkdf2(password, salt, *iterations) : hmac(password, salt);
+    const Bytes saltedPassword = iterations ? pbkdf2(password, salt, *iterations) : hmac(password, salt);
     m_storedKey = sha256(sha256(saltedPassword));
     m_serverKey = hmac(saltedPassword, salt);
 }
 
-bool Verifier::accepts(ByteView clientProof, Challenges const& challenges) const {
+bool Verifier::accepts(ByteView clientProof, const Challenges& challenges) const {
     if (clientProof.size() != kDigestSize) {
         return false;
     }
@@ -65,7 +63,7 @@ bool Verifier::accepts(ByteView clientProof, Challenges const& challenges) const
     return CRYPTO_memcmp(sha256(clientKey).data(), m_storedKey.data(), kDigestSize) == 0;
 }
 
-Bytes Verifier::serverProof(Challenges const& challenges) const {
+Bytes Verifier::serverProof(const Challenges& challenges) const {
     return hmac(m_serverKey, challenges.client + challenges.salt + challenges.server);
 }
 

@@ -24,8 +24,8 @@ public:
     /// With an iteration count the salted password comes from PBKDF2, without one from a single HMAC.
     Verifier(ByteView password, ByteView salt, std::optional<std::uint32_t> iterations);
 
-    bool accepts(ByteView clientProof, Challenges const& challenges) const;
-    Bytes serverProof(Challenges const& challenges) const;
+    bool accepts(ByteView clientProof, const Challenges& challenges) const;
+    Bytes serverProof(const Challenges& challenges) const;
 
 private:
     Bytes m_storedKey;

@@ -1,14 +1,19 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest-spi.h>
 #include <lz4.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <csignal>
-#include <numeric>
 
-#include "testserver/fixture.hpp"
+#include "testing/environment.hpp"
+#include "testing/skip.hpp"
 #include "testserver/program.hpp"
+#include "testserver/test_client.hpp"
+
+#ifndef _WIN32
+#include <netinet/in.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#endif
 
 namespace testserver {
 namespace {
@@ -17,141 +22,39 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-Bytes const kAuthenticate = fromHex(
-    "00000000000000000000000010010000e0ff0f0001000000000000000000000010010000000000000300010001410000"
-    "00000000000000001d000300000000001e000000b8ff0f00011d0700312e322e332e34021d0700434f5256414e45031d"
-    "040064656d6f000043000000000000000000000088ff0f002100010000000000a700000078ff0f0005000444454d4f11"
-    "534352414d50424b44463253484132353640000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d"
-    "1e1f202122232425262728292a2b2c2d2e2f303132333435363738393a3b3c3d3e3f0b534352414d534841323536403f"
-    "3e3d3c3b3a393837363534333231302f2e2d2c2b2a292827262524232221201f1e1d1c1b1a191817161514131211100f"
-    "0e0d0c0b0a0908070605040302010000");
-Bytes const kChallenge = fromHex(
+const Bytes kChallenge = fromHex(
     "000000000000000000000000780000007800000001000000000000000000000078000000000000000100010002000000"
     "000000000000000021000100000000004e0000004e000000020011534352414d50424b44463253484132353639030010"
     "101112131415161718191a1b1c1d1e1f20404142434445464748494a4b4c4d4e4f505152535455565758595a5b5c5d5e"
     "5f0400003a980000");
-Bytes const kConnected = fromHex(
+const Bytes kConnected = fromHex(
     "554433221100000000000000a8000000a8000000010000000000000000000000a8000000000000000200010002000e00"
     "000000000000000021000100000000003800000038000000020011534352414d50424b44463253484132353623010020"
     "855131d23abdcbd9ff471251b07ab06e4b84e26d6e020daa7d0aa8418c6b0c2d2a000600000000003500000035000000"
     "0103e9030000021c010c030100000017030a00000010030a0000002c1d1600332e30302e3030302e30302e3030303030"
     "3030303030000000");
-Bytes const kRefused = fromHex(
+const Bytes kRefused = fromHex(
     "000000000000000000000000500000005000000001000000000000000000000050000000000000000100010005000000"
     "0000000000000000060001000000000028000000280000000a000000000000001500000001485930303061757468656e"
     "7469636174696f6e206661696c656400");
-Bytes const kRedirect = fromHex(
+const Bytes kRedirect = fromHex(
     "000000000000000000000000400000004000000001000000000000000000000040000000000000000100010002000000"
     "000000000000000043000200000000001300000013000000021d09003132372e302e302e310303393000000000000000");
-Bytes const kHeartbeat = fromHex(
+const Bytes kHeartbeat = fromHex(
     "000000000000000000000000180000001800000001000000000000000000000018000000000000000000010002001100"
     "0000000000000000");
-Bytes const kPbkdf2Proof = fromHex("f773e85b91e793de17f7f47dd221be3f7283922ec99c024c503fa0c3ecdb2f6f");
-Bytes const kSha256Proof = fromHex("584255ad5e91e653226bed21d37411a2e0ccaa49caf96e2b57b2b2bebc94d67f");
-
-Bytes counting(char first, std::size_t size) {
-    Bytes bytes(size, '\0');
-    std::iota(bytes.begin(), bytes.end(), first);
-    return bytes;
-}
+const Bytes kSha256Proof = fromHex("584255ad5e91e653226bed21d37411a2e0ccaa49caf96e2b57b2b2bebc94d67f");
 
 Settings knownValues() {
     Settings settings = withDemoUser();
     settings.fixed = {counting(0x10, 16), counting(0x40, 32), Bytes(32, 'c'), 0x1122334455, 1001};
+    settings.omittedConnectOptions = {4, 24, 28, 30, 31, 39, 53};
     return settings;
 }
 
-Bytes requestOf(MessageType type, std::vector<ReplyPart> parts) {
-    Bytes packet = Reply{std::move(parts), SegmentKind::Request}.encode();
-    store<std::uint8_t>(packet, at::messageType, static_cast<std::uint8_t>(type));
-    return packet;
-}
-
-Options plainOptions() {
-    auto const yes = [](int id) { return Option::boolean(id, true); };
-    auto const no = [](int id) { return Option::boolean(id, false); };
-    auto const number = Option::integer;
-    auto const text = Option::string;
-    return {no(2),
-            number(12, 1),
-            number(23, 10),
-            no(10),
-            number(41, 2),
-            number(42, 0),
-            yes(14),
-            yes(40),
-            yes(47),
-            no(30),
-            number(17, 6),
-            text(32, "me"),
-            yes(35),
-            yes(43),
-            yes(39),
-            text(44, "1.2.3.4"),
-            number(46, 15),
-            number(34, 1),
-            number(49, 0x500),
-            number(48, 3),
-            yes(50),
-            number(56, 0),
-            number(53, 0x03EDAE9F),
-            number(64, 1),
-            text(55, "127.0.0.1"),
-            number(63, 4711),
-            number(66, INT32_MAX),
-            number(57, 0),
-            text(62, ""),
-            text(60, ""),
-            number(61, 0)};
-}
-
-Bytes connectRequest(Bytes const& method = kScramPbkdf2Sha256, Bytes const& proof = kPbkdf2Proof,
-                     Options const& options = plainOptions(), Bytes const& clientId = "42@host") {
-    return requestOf(MessageType::Connect, {{PartKind::ClientContext, 0, {}},
-                                            ReplyPart::authentication({"DEMO", method, encodeParameters({proof})}),
-                                            ReplyPart::options(PartKind::ConnectOptions, options),
-                                            {PartKind::ClientId, 1, clientId}});
-}
-
-class Client {
-public:
-    explicit Client(std::uint16_t port, Loopback loopback = Loopback::IPv4)
-        : socket(Socket::connectTo(loopback, port, 10s)) {
-        EXPECT_EQ(socket.send(kInfoRequest), Transfer::Done);
-        EXPECT_EQ(read(8), kInfoReply);
-    }
-
-    Bytes read(std::size_t size) {
-        Bytes bytes(size, '\0');
-        last = socket.receive(bytes, size);
-        return bytes.substr(0, size);
-    }
-
-    Bytes readPacket() {
-        Bytes const header = read(kPacketHeaderSize);
-        return last == Transfer::Done ? header + read(load<std::uint32_t>(header, at::varpartLength)) : header;
-    }
-
-    Bytes exchange(ByteView request) {
-        EXPECT_EQ(socket.send(request), Transfer::Done);
-        return readPacket();
-    }
-
-    Socket socket;
-    Transfer last = Transfer::Done;
-};
-
 Parameters logonMessageOf(ByteView reply) {
-    auto const length = load<std::uint32_t>(reply, at::firstPart + inPart::bufferLength);
+    const auto length = load<std::uint32_t>(reply, at::firstPart + inPart::bufferLength);
     return decodeParameters(reply.substr(at::firstPart + inPart::data, length)).value();
-}
-
-std::string takeComplaints(Server& server) {
-    std::ostringstream text;
-    for (Complaint const& complaint : server.journal().takeComplaints()) {
-        text << complaint << '\n';
-    }
-    return text.str();
 }
 
 TEST(TestServer, GivesTheKnownAnswersAndRecordsTheLogon) {
@@ -161,7 +64,7 @@ TEST(TestServer, GivesTheKnownAnswersAndRecordsTheLogon) {
         EXPECT_EQ(toHex(client.exchange(kAuthenticate)), toHex(kChallenge));
         EXPECT_EQ(toHex(client.exchange(connectRequest())), toHex(kConnected));
     }
-    ConnectionRecord const record = server.journal().awaitEnd(1);
+    const ConnectionRecord record = server.journal().awaitEnd(1);
     EXPECT_EQ(record.ending, Ending::ClosedByClient);
     EXPECT_EQ(record.session.value().method, kScramPbkdf2Sha256);
     ASSERT_EQ(record.requests.size(), 2U);
@@ -170,7 +73,7 @@ TEST(TestServer, GivesTheKnownAnswersAndRecordsTheLogon) {
 }
 
 TEST(TestServer, UsesTheChallengeOfTheMethodThatItChoosesAndGivesCookies) {
-    for (bool const givesCookies : {false, true}) {
+    for (const bool givesCookies : {false, true}) {
         Settings settings = knownValues();
         settings.users[0].methods = {kScramSha256};
         settings.givesCookies = givesCookies;
@@ -184,7 +87,7 @@ TEST(TestServer, UsesTheChallengeOfTheMethodThatItChoosesAndGivesCookies) {
 }
 
 TEST(TestServer, RefusesAWrongPasswordAndAnUnknownUserAlike) {
-    for (User const& user : {User{"DEMO", "Secret2"}, User{"OTHER", "Secret1"}}) {
+    for (const User& user : {User{"DEMO", "Secret2"}, User{"OTHER", "Secret1"}}) {
         Settings settings = knownValues();
         settings.users = {user};
         CheckedServer server(settings);
@@ -206,10 +109,10 @@ TEST(TestServer, ReadsACompressedRequestAsIfItHadComePlain) {
 }
 
 TEST(TestServer, ComplainsAboutEveryChangedByteThatIsFixed) {
-    std::pair<std::size_t, std::size_t> const fixedRanges[] = {{0, 12},    {20, 68},   {72, 76},  {102, 116},
+    const std::pair<std::size_t, std::size_t> fixedRanges[] = {{0, 12},    {20, 68},   {72, 76},  {102, 116},
                                                                {120, 132}, {136, 139}, {303, 304}};
     CheckedServer server(knownValues());
-    for (auto const& [begin, end] : fixedRanges) {
+    for (const auto& [begin, end] : fixedRanges) {
         for (std::size_t offset = begin; offset < end; ++offset) {
             Bytes request = kAuthenticate;
             request[offset] ^= 0x10;
@@ -220,12 +123,12 @@ TEST(TestServer, ComplainsAboutEveryChangedByteThatIsFixed) {
 }
 
 TEST(TestServer, SaysWhatIsWrongWithAConnectRequest) {
-    auto const withOptions = [](auto edit) {
+    const auto withOptions = [](auto edit) {
         Options options = plainOptions();
         edit(options);
         return connectRequest(kScramPbkdf2Sha256, kPbkdf2Proof, options);
     };
-    std::pair<Bytes, char const*> const cases[] = {
+    const std::pair<Bytes, const char*> cases[] = {
         {withOptions([](Options& all) { all[2].number = 9; }), "request 2, offset 179: option 23 is 9, expected 10"},
         {withOptions([](Options& all) { std::swap(all[0], all[1]); }), "options is 12, 2, 23, 10,"},
         {withOptions([](Options& all) { all.pop_back(); }), "the list of options"},
@@ -236,7 +139,7 @@ TEST(TestServer, SaysWhatIsWrongWithAConnectRequest) {
         {requestOf(MessageType::Connect, {}), "parts is none, expected 29, 33, 42, 35"},
     };
     CheckedServer server(knownValues());
-    for (auto const& [request, complaint] : cases) {
+    for (const auto& [request, complaint] : cases) {
         Client client(server.port());
         client.exchange(kAuthenticate);
         client.exchange(request);
@@ -249,7 +152,7 @@ TEST(TestServer, SaysWhatIsWrongWithAConnectRequest) {
 TEST(TestServer, ClosesWhenNoNextRequestCanBeFound) {
     CheckedServer server;
     std::size_t connection = 0;
-    for (std::uint32_t const length : {23U, (64U << 20) + 1}) {
+    for (const std::uint32_t length : {23U, (64U << 20) + 1}) {
         Bytes header = kAuthenticate.substr(0, kPacketHeaderSize);
         store<std::uint32_t>(header, at::varpartLength, length);
         EXPECT_EQ(Client(server.port()).exchange(header), "");
@@ -262,6 +165,9 @@ TEST(TestServer, DoesNotWaitForeverForTheRestOfARequest) {
     CheckedServer server({.timeLimit = 300ms});
     Socket socket = Socket::connectTo(Loopback::IPv4, server.port(), 10s);
     socket.send(Bytes(kInfoRequest) + kAuthenticate.substr(0, 40));
+    char infoReply[8];
+    std::size_t received = 0;
+    EXPECT_EQ(socket.receive(infoReply, received), Transfer::Done);
     EXPECT_NE(socket.awaitClose(10s), Transfer::TimedOut);
     server.stop();
     EXPECT_EQ(server.journal().connections().at(0).ending, Ending::TimedOut);
@@ -271,7 +177,7 @@ TEST(TestServer, DoesNotWaitForeverForTheRestOfARequest) {
 }
 
 TEST(TestServer, FailsTheTestThatLeavesAComplaintUnlessItChecksNothing) {
-    auto const connectsAtOnce = [](bool checksRequests) {
+    const auto connectsAtOnce = [](bool checksRequests) {
         CheckedServer server({.checksRequests = checksRequests});
         Client(server.port()).exchange(connectRequest());
     };
@@ -288,7 +194,7 @@ TEST(TestServer, AConnectThatIsMadeToFailGivesOutNoSessionId) {
 }
 
 TEST(TestServer, OnlyWarnsInBothRoundsOfAClientThatHasNoProof) {
-    Bytes const warning = Reply{{ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}})}}.encode();
+    const Bytes warning = Reply{{ReplyPart::errors({{1, "general warning", ErrorLevel::Warning}})}}.encode();
     CheckedServer server;
     server.always(When::anyRequest(), onlyWarns());
     Client client(server.port());
@@ -297,7 +203,7 @@ TEST(TestServer, OnlyWarnsInBothRoundsOfAClientThatHasNoProof) {
 }
 
 TEST(TestServer, MisbehavesOnDemand) {
-    auto const replaced = [](std::size_t offset, char const* digits) {
+    const auto replaced = [](std::size_t offset, const char* digits) {
         return Bytes(kChallenge).replace(offset, fromHex(digits).size(), fromHex(digits));
     };
     struct Case {
@@ -316,10 +222,10 @@ TEST(TestServer, MisbehavesOnDemand) {
         {closesAfter(0), "", Transfer::Closed},
         {closesAfter(60), kChallenge.substr(0, 60), Transfer::Closed},
         {closesAfter(kWholeAnswer), kChallenge, Transfer::Closed},
-        {resetsAfter(0), "", Transfer::Reset},
+        {resetsAfter(0), "", testing::onWindows ? Transfer::Closed : Transfer::Reset},  // as Wine shows it
     };
     CheckedServer server(knownValues());
-    for (auto const& [action, sent, then] : cases) {
+    for (const auto& [action, sent, then] : cases) {
         server.once(MessageType::Authenticate, action);
         Client client(server.port());
         client.socket.send(kAuthenticate);
@@ -338,12 +244,12 @@ TEST(TestServer, CompressesSoundlyOrNot) {
                        {compressesAndCutsOff(), false, true},
                        {compressesWithFalseLength(8), false, true}};
     CheckedServer server(knownValues());
-    for (auto const& [action, unpacks, gains] : cases) {
+    for (const auto& [action, unpacks, gains] : cases) {
         server.once(When::anyRequest(), enlarges(1000), action);
-        Bytes const packet = Client(server.port()).exchange(kAuthenticate);
+        const Bytes packet = Client(server.port()).exchange(kAuthenticate);
         EXPECT_EQ(packet.at(at::packetOptions), kCompressed);
-        int const blockSize = static_cast<int>(packet.size() - at::firstPart);
-        int const promised = load<std::int32_t>(packet, at::uncompressedLength) - 24;
+        const int blockSize = static_cast<int>(packet.size() - at::firstPart);
+        const int promised = load<std::int32_t>(packet, at::uncompressedLength) - 24;
         Bytes body(promised, '\0');
         EXPECT_EQ(LZ4_decompress_safe(&packet[at::firstPart], body.data(), blockSize, promised) == promised, unpacks);
         EXPECT_EQ(blockSize < promised, gains);
@@ -356,8 +262,8 @@ TEST(TestServer, TakesTheFirstRuleThatIsNotUsedUp) {
     server.once(When::sql("mine"), withSessionId(1));
     server.always(MessageType::Ping, withSessionId(2));
     Client client(server.port());
-    Bytes const request = requestOf(MessageType::Ping, {{PartKind::Command, 1, "mine"}});
-    for (int const sessionId : {1, 2, 2}) {
+    const Bytes request = requestOf(MessageType::Ping, {{PartKind::Command, 1, "mine"}});
+    for (const int sessionId : {1, 2, 2}) {
         EXPECT_EQ(load<std::int64_t>(client.exchange(request), at::sessionId), sessionId);
     }
     server.clearRules();
@@ -375,7 +281,7 @@ TEST(TestServer, EndsConcurrentConnectionsWhereverTheyStandWhenItStops) {
     server.once(When::sql("silence"), fallsSilentAfter(0));
     server.once(When::sql("flood"), enlarges(32 << 20));
     std::list<Client> waiting;
-    for (char const* const text : {"silence", "flood"}) {
+    for (const char* const text : {"silence", "flood"}) {
         waiting.emplace_back(server.port()).socket.send(requestOf(MessageType::Ping, {{PartKind::Command, 1, text}}));
     }
     waiting.emplace_back(server.port()).socket.send(kAuthenticate.substr(0, 40));
@@ -390,33 +296,45 @@ TEST(TestServer, EndsConcurrentConnectionsWhereverTheyStandWhenItStops) {
     }
     server.journal().awaitRequests(10);
     server.stop();
-    for (std::size_t const connection : {1, 2, 3}) {
+    for (const std::size_t connection : {1, 2, 3}) {
         EXPECT_EQ(server.journal().awaitEnd(connection).ending, Ending::Stopped);
     }
 }
 
 TEST(TestServerProgram, NeedsAPassword) {
-    unsetenv("TALVO_TESTSERVER_PASSWORD");
+    testing::setVariable("TALVO_TESTSERVER_PASSWORD", nullptr);
     testing::internal::CaptureStderr();
     EXPECT_EQ(runProgram({"--port", "0"}), 2);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("a password is needed"));
 }
 
+#ifndef _WIN32
+TEST(TestServer, KeepsItsPortFromOthersWhileItIsStopped) {
+    CheckedServer server;
+    server.stop();
+    const sockaddr_in address{AF_INET, htons(server.port()), {htonl(INADDR_LOOPBACK)}, {}};
+    const int other = ::socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_NE(::bind(other, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ::close(other);
+    server.start();
+    EXPECT_EQ(Client(server.port()).exchange(kAuthenticate).size(), kChallenge.size());
+}
+
 TEST(TestServerProgram, EndsOnASignalAndTellsOfComplaintsByItsStatus) {
-    for (auto const& [request, signal, status] :
+    for (const auto& [request, signal, status] :
          {std::tuple(kAuthenticate, SIGINT, 0), {connectRequest(), SIGTERM, 1}}) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         std::fflush(stdout);
-        pid_t const child = fork();
+        const pid_t child = fork();
         if (child == 0) {
             dup2(ends[1], STDOUT_FILENO);
             dup2(ends[1], STDERR_FILENO);
-            setenv("TALVO_TESTSERVER_PASSWORD", "Secret1", 1);
+            testing::setVariable("TALVO_TESTSERVER_PASSWORD", "Secret1");
             _exit(runProgram({"--verbose"}));
         }
         close(ends[1]);
-        std::unique_ptr<FILE, int (*)(FILE*)> const output(fdopen(ends[0], "r"), fclose);
+        const std::unique_ptr<FILE, int (*)(FILE*)> output(fdopen(ends[0], "r"), fclose);
         std::uint16_t port = 0;
         ASSERT_EQ(std::fscanf(output.get(), "listening on 127.0.0.1:%hu", &port), 1);
         Client(port).exchange(request);
@@ -426,6 +344,7 @@ TEST(TestServerProgram, EndsOnASignalAndTellsOfComplaintsByItsStatus) {
         EXPECT_TRUE(testing::ExitedWithCode(status)(outcome)) << outcome;
     }
 }
+#endif
 
 }  // namespace
 }  // namespace testserver

@@ -1,6 +1,7 @@
 // Blocking TCP sockets on the loopback interface, none of whose calls waits longer than a limit.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <mutex>
@@ -44,13 +45,33 @@ public:
 
 private:
     friend class Listener;
+    friend class ReservedPort;
 
     std::mutex m_closing;  // keeps `interrupt` from a descriptor whose number was given out again
     int m_descriptor;
+#ifdef _WIN32
+    std::chrono::milliseconds m_timeLimit;
+    std::atomic<bool> m_interrupted = false;
+#endif
+};
+
+/// A free port that is its owner's alone, also while nobody listens there and connects are refused: the system would
+/// else give it to a test that runs beside this one. The owner's `Listener` can take it, and so can a program that sets
+/// SO_REUSEADDR, as servers do.
+class ReservedPort {
+public:
+    explicit ReservedPort(Loopback loopback);
+
+    std::uint16_t number() const { return m_number; }
+
+private:
+    Socket m_socket;
+    std::uint16_t m_number;
 };
 
 class Listener {
 public:
+    /// Port 0 takes a free one.
     Listener(Loopback loopback, std::uint16_t port, bool acceptsConnections, std::chrono::milliseconds timeLimit);
 
     std::uint16_t port() const { return m_port; }

@@ -12,7 +12,7 @@
 namespace testserver {
 namespace {
 
-int checked(int result, char const* call) {
+int checked(int result, const char* call) {
     if (result < 0) {
         throw std::system_error(errno, std::generic_category(), call);
     }
@@ -20,7 +20,7 @@ int checked(int result, char const* call) {
 }
 
 template <class Value>
-void setOption(int descriptor, int level, int name, Value const& value) {
+void setOption(int descriptor, int level, int name, const Value& value) {
     checked(::setsockopt(descriptor, level, name, &value, sizeof value), "setsockopt");
 }
 
@@ -46,7 +46,22 @@ int openSocket(Loopback loopback) {
     return checked(::socket(addressOf(loopback, 0).any.sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket");
 }
 
-Transfer failedTransfer(char const* call) {
+/// Returns the port; 0 takes a free one.
+std::uint16_t bindTo(int descriptor, Loopback loopback, std::uint16_t port) {
+    Address address = addressOf(loopback, port);
+    socklen_t size = sizeof address;
+    if (port != 0) {
+        setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
+    }
+    checked(::bind(descriptor, &address.any, size), "bind");
+    // For a later listener on the same port, which this socket or the remains of its connections would keep out. Before
+    // the bind of any free port it would let two sockets choose the same.
+    setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
+    checked(::getsockname(descriptor, &address.any, &size), "getsockname");
+    return address.port();
+}
+
+Transfer failedTransfer(const char* call) {
     switch (errno) {
     case EAGAIN:
     case ETIMEDOUT: return Transfer::TimedOut;
@@ -60,9 +75,9 @@ Transfer failedTransfer(char const* call) {
 
 bool isAvailable(Loopback loopback) {
     try {
-        Listener const listener(loopback, 0, true, std::chrono::seconds(1));
+        const Listener listener(loopback, 0, true, std::chrono::seconds(1));
         return true;
-    } catch (std::system_error const& failure) {
+    } catch (const std::system_error& failure) {
         if (failure.code() != std::errc::address_family_not_supported &&
             failure.code() != std::errc::address_not_available) {
             throw;
@@ -73,13 +88,13 @@ bool isAvailable(Loopback loopback) {
 
 Socket Socket::connectTo(Loopback loopback, std::uint16_t port, std::chrono::milliseconds timeLimit) {
     Socket socket(openSocket(loopback), timeLimit);
-    Address const address = addressOf(loopback, port);
+    const Address address = addressOf(loopback, port);
     checked(::connect(socket.m_descriptor, &address.any, sizeof address), "connect");
     return socket;
 }
 
 Socket::Socket(int descriptor, std::chrono::milliseconds timeLimit) : m_descriptor(descriptor) {
-    timeval const limit{timeLimit.count() / 1000, timeLimit.count() % 1000 * 1000};
+    const timeval limit{timeLimit.count() / 1000, timeLimit.count() % 1000 * 1000};
     try {
         setOption(descriptor, SOL_SOCKET, SO_RCVTIMEO, limit);
         setOption(descriptor, SOL_SOCKET, SO_SNDTIMEO, limit);
@@ -98,7 +113,7 @@ Socket::~Socket() {
 
 Transfer Socket::receive(std::span<char> buffer, std::size_t& received) {
     for (received = 0; received < buffer.size();) {
-        ssize_t const count = ::recv(m_descriptor, &buffer[received], buffer.size() - received, 0);
+        const ssize_t count = ::recv(m_descriptor, &buffer[received], buffer.size() - received, 0);
         if (count > 0) {
             received += count;
         } else if (count == 0) {
@@ -112,7 +127,7 @@ Transfer Socket::receive(std::span<char> buffer, std::size_t& received) {
 
 Transfer Socket::send(ByteView bytes) {
     while (!bytes.empty()) {
-        ssize_t const count = ::send(m_descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        const ssize_t count = ::send(m_descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (count >= 0) {
             bytes.remove_prefix(count);
         } else if (errno != EINTR) {
@@ -123,11 +138,11 @@ Transfer Socket::send(ByteView bytes) {
 }
 
 Transfer Socket::awaitClose(std::chrono::microseconds time) {
-    auto const end = std::chrono::steady_clock::now() + time;
+    const auto end = std::chrono::steady_clock::now() + time;
     for (auto left = std::chrono::nanoseconds(time); left.count() > 0; left = end - std::chrono::steady_clock::now()) {
         pollfd watched{m_descriptor, POLLRDHUP, 0};
-        timespec const limit{left.count() / std::nano::den, left.count() % std::nano::den};
-        int const ready = ::ppoll(&watched, 1, &limit, nullptr);
+        const timespec limit{left.count() / std::nano::den, left.count() % std::nano::den};
+        const int ready = ::ppoll(&watched, 1, &limit, nullptr);
         if (ready > 0) {
             return (watched.revents & POLLERR) != 0 ? Transfer::Reset : Transfer::Closed;
         }
@@ -145,14 +160,14 @@ std::uint16_t Socket::peerPort() const {
 }
 
 void Socket::interrupt() {
-    std::lock_guard const lock(m_closing);
+    const std::lock_guard lock(m_closing);
     if (m_descriptor >= 0) {
         ::shutdown(m_descriptor, SHUT_RDWR);
     }
 }
 
 void Socket::close() {
-    std::lock_guard const lock(m_closing);
+    const std::lock_guard lock(m_closing);
     if (m_descriptor >= 0) {
         ::close(std::exchange(m_descriptor, -1));
     }
@@ -163,18 +178,14 @@ void Socket::reset() {
     close();
 }
 
+ReservedPort::ReservedPort(Loopback loopback)
+    : m_socket(openSocket(loopback), std::chrono::seconds(1)), m_number(bindTo(m_socket.m_descriptor, loopback, 0)) {}
+
 Listener::Listener(Loopback loopback, std::uint16_t port, bool acceptsConnections, std::chrono::milliseconds timeLimit)
     : m_socket(openSocket(loopback), timeLimit), m_timeLimit(timeLimit) {
-    int const descriptor = m_socket.m_descriptor;
-    Address address = addressOf(loopback, port);
-    socklen_t size = sizeof address;
-    if (port != 0) {
-        setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
-    }
-    checked(::bind(descriptor, &address.any, size), "bind");
+    const int descriptor = m_socket.m_descriptor;
+    m_port = bindTo(descriptor, loopback, port);
     checked(::listen(descriptor, acceptsConnections ? SOMAXCONN : 0), "listen");
-    checked(::getsockname(descriptor, &address.any, &size), "getsockname");
-    m_port = address.port();
     if (!acceptsConnections) {
         // A backlog of 0 holds one connection. The listener is readable once that one stands in it.
         m_backlogFiller.emplace(Socket::connectTo(loopback, m_port, timeLimit));
@@ -185,7 +196,7 @@ Listener::Listener(Loopback loopback, std::uint16_t port, bool acceptsConnection
 
 std::optional<Socket> Listener::accept() {
     while (true) {
-        int const descriptor = ::accept4(m_socket.m_descriptor, nullptr, nullptr, SOCK_CLOEXEC);
+        const int descriptor = ::accept4(m_socket.m_descriptor, nullptr, nullptr, SOCK_CLOEXEC);
         if (descriptor < 0 && errno == EINVAL) {
             return std::nullopt;
         }

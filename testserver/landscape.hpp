@@ -1,0 +1,62 @@
+// What the servers of a system have in common; a server on its own has one to itself.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "testserver/topology.hpp"
+
+namespace testserver {
+
+class Session;
+
+/// A value that any thread may use, but only through `use`.
+template <class Value>
+class Guarded {
+public:
+    template <class Operation>
+    auto use(Operation operation) {
+        const std::lock_guard lock(m_mutex);
+        return operation(m_value);
+    }
+
+    Value copy() {
+        return use([](const Value& value) { return value; });
+    }
+
+private:
+    std::mutex m_mutex;
+    Value m_value;
+};
+
+/// A transaction in which several sessions write.
+struct JoinedTransaction {
+    std::map<std::int32_t, std::weak_ptr<Session>> members;  ///< By their connection ids.
+    bool hasLostMember = false;
+};
+
+/// A branch of an outside transaction manager. Its work is that of the transaction of the session that has started it.
+struct Branch {
+    enum class State { Active, Ended, Prepared };
+
+    State state = State::Active;
+    std::weak_ptr<Session> session = {};
+};
+
+struct Landscape {
+    /// Without any, no topology is sent and no distribution announced.
+    Guarded<std::vector<Node>> nodes;
+
+    /// Pairs of a user and a cookie with its client's id behind it.
+    Guarded<std::set<std::pair<std::string, Bytes>>> cookies;
+
+    /// By their tokens.
+    Guarded<std::map<Bytes, JoinedTransaction>> transactions;
+
+    /// By the 140 bytes of their XIDs, which have zeros behind the branch qualifier.
+    Guarded<std::map<Bytes, Branch>> branches;
+};
+
+}  // namespace testserver
