@@ -1,0 +1,28 @@
+// The SQL codes by which the client itself decides what to do next: some of its own, and some of the server's.
+#pragma once
+
+#include <cstdint>
+
+namespace Corvane::SqlCode {
+
+inline constexpr std::int32_t SESSION_RECONNECTED = -10108;
+inline constexpr std::int32_t BAD_RESULT_DATA = -10514;
+inline constexpr std::int32_t HINT_ROUTE_FAILED = -10710;
+inline constexpr std::int32_t FALLBACK_TO_PRIMARY = -10712;
+inline constexpr std::int32_t NON_ANCHOR_CONNECTION_DROPPED = -10729;
+inline constexpr std::int32_t FORCE_REROUTE_SIMULATED = -10730;
+inline constexpr std::int32_t CONNECTION_DOWN_ROLLED_BACK = -10806;
+inline constexpr std::int32_t CONNECTION_DOWN = -10807;
+
+inline constexpr std::int32_t STALE_METADATA = 716;
+inline constexpr std::int32_t FORCE_REROUTE = 1040;
+
+constexpr bool isConnectionDown(std::int32_t code) noexcept {
+    return code == CONNECTION_DOWN || code == CONNECTION_DOWN_ROLLED_BACK;
+}
+
+constexpr bool isForceReroute(std::int32_t code) noexcept {
+    return code == FORCE_REROUTE || code == FORCE_REROUTE_SIMULATED;
+}
+
+}  // namespace Corvane::SqlCode

@@ -1,0 +1,440 @@
+#include "Interfaces/Corvane/impl/settings/ConnectionSettings.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "BasisClient/StringUtil.hpp"
+#include "BasisClient/System/Environment.hpp"
+#include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
+#include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
+#include "interfaces-common/PropertyText.hpp"
+
+namespace Corvane {
+namespace {
+
+using Settings = ConnectionSettings;
+using Communication::Protocol::DistributionMode;
+
+constexpr auto ASCII = Corvane_StringEncodingType::Ascii;
+
+// ---- Switches
+
+struct Switch {
+    const char* property;
+    bool Settings::*member;
+    bool defaultValue;
+};
+
+// clang-format off
+constexpr Switch SWITCHES_BEFORE_LOGON[] = {
+    {"cachedViewTS",                            &Settings::cachedViewTS,                            true},
+    {"splitBatchCommands",                      &Settings::splitBatchCommands,                      true},
+    {"splitBatchNoPartitionInfo",               &Settings::splitBatchNoPartitionInfo,               false},
+    {"splitBatchImplicitXA",                    &Settings::splitBatchImplicitXA,                    true},
+    {"partition_aware_connection_select",       &Settings::partitionAwareConnectionSelect,          true},
+    {"prefetch",                                &Settings::prefetch,                                true},
+    {"allowPrefetchLob",                        &Settings::allowPrefetchLob,                        false},
+    {"emptyTimestampIsNull",                    &Settings::emptyTimestampIsNull,                    true},
+    {"isoTimestampOutput",                      &Settings::isoTimestampOutput,                      false},
+    {"lobSupportedDatabaseProcedure",           &Settings::lobSupportedDatabaseProcedure,           false},
+    {"forceReroute",                            &Settings::forceReroute,                            true},
+    {"rerouteAfterReprepare",                   &Settings::rerouteAfterReprepare,                   true},
+    {"stale_parameter_reexecute",               &Settings::staleParameterReexecute,                 true},
+    {"tableInputParameterSupport",              &Settings::tableInputParameterSupport,              true},
+    {"tableInputParameterImplicitLobStreaming", &Settings::tableInputParameterImplicitLobStreaming, true},
+    {"lockUserStoreOnKeyRead",                  &Settings::lockUserStoreOnKeyRead,                  false},
+    {"statementHash",                           &Settings::statementHash,                           false},
+    {"statementRoutingFailureBackoff",          &Settings::statementRoutingFailureBackoff,          true},
+    {"mixedBatchStatusOK",                      &Settings::mixedBatchStatusOK,                      false},
+    {"allowReconnectOnSelect",                  &Settings::allowReconnectOnSelect,                  false},
+    {"disconnectRollback",                      &Settings::disconnectRollback,                      true},
+    {"sendDisconnect",                          &Settings::sendDisconnect,                          true},
+    {"fixedSqlColumnsOctetLength",              &Settings::fixedSqlColumnsOctetLength,              true},
+    {"retryPreferredAddressOnRedirectFail",     &Settings::retryPreferredAddressOnRedirectFail,     true},
+};
+
+constexpr Switch SWITCHES_AFTER_LOGON[] = {
+    {"chopBlanksInput",              &Settings::chopBlanksInput,              false},
+    {"spaceOption",                  &Settings::spaceOption,                  false},
+    {"simulate_noDataFound",         &Settings::simulateNoDataFound,          true},
+    {"chopBlanks",                   &Settings::chopBlanks,                   false},
+    {"tavecTimeFormat",              &Settings::tavecTimeFormat,              false},
+    {"timestampPadding",             &Settings::timestampPadding,             true},
+    {"reportDecfloatScale",          &Settings::reportDecfloatScale,          false},
+    {"compatibleMetadata",           &Settings::compatibleMetadata,           false},
+    {"disableDateToCharacter",       &Settings::disableDateToCharacter,       false},
+    {"splitBatchCommands",           &Settings::splitBatchCommands,           true},
+    {"scrollableResult",             &Settings::scrollableResultSet,          false},
+    {"cachedViewTS",                 &Settings::cachedViewTS,                 true},
+    {"ENCRYPT",                      &Settings::encrypt,                      false},
+    {"routeDirectExecute",           &Settings::routeDirectExecute,           false},
+    {"allowFetchWarnings",           &Settings::allowFetchWarnings,           false},
+    {"connDownRollbackError",        &Settings::connDownRollbackError,        false},
+    {"stopFillingRowDataAfterError", &Settings::stopFillingRowDataAfterError, false},
+};
+
+constexpr std::pair<const char*, const char*> ZULM_PROPERTIES[] = {
+    {"chopBlanksInput",              "1"},
+    {"spaceOption",                  "0"},
+    {"simulate_noDataFound",         "0"},
+    {"tavecTimeFormat",              "1"},
+    {"reportDecfloatScale",          "1"},
+    {"tableOutputParameterSupport",  "1"},
+    {"describeTableOutputParameter", "1"},
+};
+// clang-format on
+
+void readSwitches(Settings& settings, std::span<const Switch> switches, const ConnectProperties& properties) {
+    for (const Switch& row : switches) {
+        settings.*row.member = properties.getBooleanProperty(row.property, row.defaultValue);
+    }
+}
+
+// ---- Words
+
+template <class Enum>
+struct Word {
+    const char* name;
+    Enum value;
+};
+
+constexpr Word<SQLMode> SQL_MODES[] = {
+    {"INTERNAL", SQLMode::Internal}, {"ANSI", SQLMode::ANSI},           {"DB2", SQLMode::DB2},
+    {"ORACLE", SQLMode::Oracle},     {"ORVIKZULM", SQLMode::OrvikZULM},
+};
+constexpr Word<PartitionSelectStrategy> STRATEGIES[] = {
+    {"FIRSTFIT", PartitionSelectStrategy::FirstFit},
+    {"ROUNDROBIN", PartitionSelectStrategy::RoundRobin},
+    {"SELECTONE", PartitionSelectStrategy::SelectOne},
+};
+constexpr Word<PrimaryConnectionPolicy> POLICIES[] = {
+    {"LASTEXECUTE", PrimaryConnectionPolicy::LastExecute},
+    {"LASTPRIMARY", PrimaryConnectionPolicy::LastPrimary},
+};
+constexpr Word<CursorHoldability> HOLDABILITIES[] = {
+    {"COMMIT", CursorHoldability::Commit},
+    {"NONE", CursorHoldability::None},
+    {"ROLLBACK", CursorHoldability::Rollback},
+    {"COMMIT_AND_ROLLBACK", CursorHoldability::CommitAndRollback},
+};
+
+template <class Enum, std::size_t Count>
+Enum valueOf(const Word<Enum> (&words)[Count], const char* text, Enum otherwise) noexcept {
+    for (const Word<Enum>& word : words) {
+        if (BasisClient::strcasecmp(word.name, text) == 0) {
+            return word.value;
+        }
+    }
+    return otherwise;
+}
+
+template <class Enum, std::size_t Count>
+const char* wordFor(const Word<Enum> (&words)[Count], Enum value, const char* otherwise) noexcept {
+    const auto found = std::ranges::find(words, value, &Word<Enum>::value);
+    return found != std::end(words) ? found->name : otherwise;
+}
+
+// ---- Texts and numbers
+
+/// Never null: an entry without a value counts as absent.
+const char* textOf(const ConnectProperties& properties, const char* key, const char* defaultValue = "") {
+    const char* const text = properties.get(key, nullptr);
+    return text != nullptr ? text : defaultValue;
+}
+
+bool isGiven(const ConnectProperties& properties, const char* key) {
+    return properties.get(key, nullptr) != nullptr;
+}
+
+void putUnlessGiven(ConnectProperties& properties, const char* key, const char* value) {
+    if (!isGiven(properties, key)) {
+        properties.put(key, value);
+    }
+}
+
+std::int64_t decimal(const char* text) noexcept {
+    return std::strtoll(text, nullptr, 10);
+}
+
+/// Also takes the hexadecimal and octal notation of C.
+std::uint64_t numberInAnyBase(const char* text) noexcept {
+    return std::strtoull(text, nullptr, 0);
+}
+
+std::uint32_t replicationProtocolVersion(const ConnectProperties& properties) {
+    return static_cast<std::uint32_t>(
+        std::min<std::uint64_t>(numberInAnyBase(textOf(properties, "systemReplication_protocol_version", "2")), 2));
+}
+
+/// Moves a password out of the properties, which go into URLs and are shown to the application.
+void takeSecret(ConnectProperties& properties, const char* key, EncodedString& secret) {
+    if (const char* const text = properties.get(key, nullptr)) {
+        secret.set(text, EncodedString::ZERO_TERMINATED, ASCII);
+    }
+    properties.erase(key);
+}
+
+void completeZULMProperties(ConnectProperties& properties) {
+    if (const char* const format = properties.get("dataFormatSupport", nullptr); format == nullptr) {
+        putUnlessGiven(properties, "compatibleMetadata", "1");
+    } else if (decimal(format) > 2) {
+        putUnlessGiven(properties, "disableDateToCharacter", "1");
+    }
+    properties.put("tableOutputParameterSupport", "1");
+    properties.put("describeTableOutputParameter", "1");
+}
+
+/// Asks for TLS unless the application has said something: a word such as "required" must reach the transport as it is.
+void preferEncryption(ConnectProperties& properties) {
+    const char* const text = textOf(properties, "ENCRYPT", "1");
+    if (InterfacesCommon::validateBoolPropertySetting(text)) {
+        properties.put("ENCRYPT", InterfacesCommon::isFalsePropertyValue(text) ? "0" : "1");
+    }
+}
+
+}  // namespace
+
+const char* nameOf(SQLMode mode) noexcept {
+    return wordFor(SQL_MODES, mode, "INTERNAL");
+}
+
+const char* nameOf(PartitionSelectStrategy strategy) noexcept {
+    return wordFor(STRATEGIES, strategy, "UNKNOWN");
+}
+
+ConnectionSettings::ConnectionSettings(zemtc::allocator& allocator) noexcept
+    : proxyHost(allocator),
+      proxyUserId(allocator),
+      proxyTvwAccount(allocator),
+      proxyRegion(allocator),
+      webSocketUrl(allocator),
+      proxyPassword(allocator, true),
+      networkGroup(allocator),
+      keyStorePassword(allocator, true),
+      keyStoreFileName(allocator),
+      currentSchema(allocator) {}
+
+ConnectionSettings& ConnectionSettings::operator=(const ConnectionSettings& source) noexcept {
+    if (&source == this) {
+        return *this;
+    }
+    clear(true, true);
+    zulmPropertiesSet = false;
+    setSQLModeCount = 0;
+    initCount = 0;
+
+    systemReplicationProtocolVersion = source.systemReplicationProtocolVersion;
+    smvrRoutingSupported = source.smvrRoutingSupported;
+    smvrPartitionAware = source.smvrPartitionAware;
+    distributionMode = source.distributionMode;
+    distributionNotNegotiated = source.distributionNotNegotiated;
+    autocommit = source.autocommit;
+    spatialTypes = source.spatialTypes;
+    cachedViewTS = source.cachedViewTS;
+    ignoreTopology = source.ignoreTopology;
+    return *this;
+}
+
+void ConnectionSettings::clear(bool full, bool session) noexcept {
+    static_cast<TransientSettings&>(*this) = {};
+    if (full) {
+        static_cast<LastingSettings&>(*this) = {};
+        for (zemtc::string* text : {&proxyHost, &proxyUserId, &proxyTvwAccount, &proxyRegion, &webSocketUrl}) {
+            text->clear();
+        }
+        for (EncodedString* text :
+             {&proxyPassword, &networkGroup, &keyStorePassword, &keyStoreFileName, &currentSchema}) {
+            text->clear(ASCII);
+        }
+    }
+    if (session) {
+        static_cast<SessionSettings&>(*this) = {};
+        staleParameterReexecute = true;
+    }
+}
+
+Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& properties, Error& error, ConnectionItem& item) {
+    ++version;
+    properties.put("completeArrayExecution", "1");
+    properties.put("largeNumberOfParameterSupport", "1");
+    if (std::string_view(textOf(properties, "sqlMode")) == "ORVIKZULM") {
+        completeZULMProperties(properties);
+    }
+    putUnlessGiven(properties, "distribution", "STATEMENT");
+    putUnlessGiven(properties, "isolationLevel", "1");
+    distributionMode = ConnectProperties::StringToDistributionMode(textOf(properties, "distribution"));
+
+    readSwitches(*this, SWITCHES_BEFORE_LOGON, properties);
+    properties.put("cachedViewTS", cachedViewTS ? "1" : "0");
+    tableInputParameterImplicitLobStreaming &= tableInputParameterSupport;
+    if (!isTopologyIgnored() && properties.getBooleanProperty("ignoreTopology", false)) {
+        ignoreTopology = IgnoreTopologyEnum::Explicit;
+        properties.put("_explicitIgnoreTopology", "1");
+    }
+
+    splitBatchThreshold = decimal(textOf(properties, "splitBatchThreshold"));
+    systemReplicationProtocolVersion = replicationProtocolVersion(properties);
+    partitionSelectStrategy = valueOf(STRATEGIES, textOf(properties, "partitionSelectStrategy", "ROUNDROBIN"),
+                                      PartitionSelectStrategy::SelectOne);
+    primaryConnectionPolicy =
+        valueOf(POLICIES, textOf(properties, "primaryConnection"), PrimaryConnectionPolicy::Anchor);
+
+    connectTimeout = static_cast<std::uint32_t>(numberInAnyBase(textOf(properties, "connectTimeout")));
+    communicationTimeout = properties.getUInt4Property("communicationTimeout", 0);
+    nodeConnectTimeout = static_cast<std::uint32_t>(numberInAnyBase(textOf(properties, "nodeConnectTimeout", "60000")));
+    if (communicationTimeout != 0 && (nodeConnectTimeout == 0 || nodeConnectTimeout > communicationTimeout)) {
+        nodeConnectTimeout = communicationTimeout;
+    }
+
+    decimalPointSeparator = *textOf(properties, "decimalPointSeparator", ".");
+    associatedConnectionIdGiven = isGiven(properties, "associatedConnectionId");
+    fetchSize = properties.getUInt4Property("fetchSize", 0);
+    spatialTypes = evaluateSpatialSupport(properties);
+
+    checkPropertiesProxy(properties);
+    checkPropertiesWebSocket(properties);
+
+    if (isGiven(properties, "clientside_encryption_keyStore_password")) {
+        takeSecret(properties, "clientside_encryption_keyStore_password", keyStorePassword);
+        keyStoreFileName.set(properties.get("clientside_encryption_keyStore_fileName", nullptr),
+                             EncodedString::ZERO_TERMINATED, ASCII);
+    }
+    if (const char* const seconds = properties.get("clientReconnectWaitTimeout", nullptr)) {
+        clientReconnectWaitTimeoutGiven = true;
+        clientReconnectWaitTimeout = static_cast<std::int32_t>(decimal(seconds));
+        initialClientReconnectWaitTimeout = clientReconnectWaitTimeout;
+    }
+    if (isTopologyIgnored()) {
+        setIgnoreTopology(properties, error, item, nullptr, ignoreTopology);
+    }
+    return checkPropertiesNetworkGroup(properties, error, item);
+}
+
+void ConnectionSettings::checkPropertiesProxy(ConnectProperties& properties) {
+    proxyHost.assign(textOf(properties, "proxy_host"));
+    if (proxyHost.empty()) {
+        properties.erase("proxy_password");
+        return;
+    }
+    proxyHttp = properties.getBooleanProperty("proxyHttp", false);
+    if (proxyHttp && !properties.isPropertySetExplicitlyFalse("ENCRYPT")) {
+        encrypt = true;
+        properties.put("ENCRYPT", "1");
+    }
+    proxyPort = static_cast<std::uint64_t>(decimal(textOf(properties, "proxy_port", "1080")));
+    proxyUserId.assign(textOf(properties, "proxy_userId"));
+    takeSecret(properties, "proxy_password", proxyPassword);
+    proxyTvwAccount.assign(textOf(properties, "proxy_tvw_account"));
+    proxyRegion.assign(textOf(properties, "proxyRegion"));
+}
+
+void ConnectionSettings::checkPropertiesWebSocket(ConnectProperties& properties) {
+    webSocketUrl.assign(textOf(properties, "webSocketUrl"));
+    if (webSocketUrl.empty()) {
+        return;
+    }
+    preferEncryption(properties);
+    encrypt = properties.getBooleanProperty("ENCRYPT", true);
+    webSocketPingTimeout = properties.getUInt4Property("webSocketPingTimeout", 30000);
+    reconnect = properties.getBooleanProperty("reconnect", true);
+    properties.put("reconnect", reconnect ? "1" : "0");
+
+    if (hasConnectionDistribution()) {
+        distributionMode = hasStatementDistribution() ? DistributionMode::STATEMENT : DistributionMode::OFF;
+        properties.put("distribution", ConnectProperties::DistributionModeToString(distributionMode));
+    }
+}
+
+Corvane_Retcode ConnectionSettings::checkPropertiesNetworkGroup(ConnectProperties& properties, Error& error,
+                                                                ConnectionItem& item) {
+    networkGroup.clear();
+    const char* given = properties.get("networkGroup", nullptr);
+    if (given == nullptr) {
+        given = webSocketUrl.empty() ? SystemClient::Environment::getenv("ZQB_NETWORK_GROUP") : "websocket";
+    }
+    if (given == nullptr || *given == '\0') {
+        return CORVANE_OK;
+    }
+
+    zemtc::string group(given, properties.getAllocator());
+    for (char& character : group) {
+        if (const auto byte = static_cast<unsigned char>(character); byte < ' ' || byte > '~') {
+            error.setRuntimeError(item, ErrorCode::InvalidNetworkGroup);
+            return CORVANE_NOT_OK;
+        }
+        if (character >= 'A' && character <= 'Z') {
+            character = static_cast<char>(character - 'A' + 'a');
+        }
+    }
+    properties.put("networkGroup", group.c_str());
+    networkGroup.set(group.c_str(), EncodedString::ZERO_TERMINATED, ASCII);
+    return CORVANE_OK;
+}
+
+void ConnectionSettings::setFlagsFromConnectionProperties(bool skipCurrentSchema, ConnectProperties& properties) {
+    sqlMode = valueOf(SQL_MODES, textOf(properties, "sqlMode"), SQLMode::Internal);
+    if (sqlMode == SQLMode::OrvikZULM) {
+        setOrvikZULMProperties(properties);
+    }
+    cursorHoldability = valueOf(HOLDABILITIES, textOf(properties, "cursorHoldabilityType"), cursorHoldability);
+    readSwitches(*this, SWITCHES_AFTER_LOGON, properties);
+    autocommit = properties.getBooleanProperty("autocommit", autocommit);
+    spatialTypes = evaluateSpatialSupport(properties);
+    systemReplicationProtocolVersion = replicationProtocolVersion(properties);
+
+    if (!skipCurrentSchema) {
+        const char* const key = isGiven(properties, "currentSchema") ? "currentSchema" : "CS";
+        if (const EncodedString* const schema = properties.findValue(key, false)) {
+            currentSchema = *schema;
+        } else {
+            currentSchema.clear();
+        }
+        currentSchemaFromServer = false;
+    }
+}
+
+std::uint32_t ConnectionSettings::evaluateSpatialSupport(const ConnectProperties& properties) {
+    if (std::string_view(textOf(properties, "spatialTypes")) == "2") {
+        return 2;
+    }
+    return properties.getBooleanProperty("spatialTypes", false) ? 1 : 0;
+}
+
+Corvane_Retcode ConnectionSettings::setIgnoreTopology(ConnectProperties& properties, Error& error, ConnectionItem& item,
+                                                      const char* reason, IgnoreTopologyEnum value) {
+    distributionMode = DistributionMode::OFF;
+    ignoreTopology = value;
+    properties.put("ignoreTopology", "1");
+    properties.put("distribution", "OFF");
+    if (reason == nullptr) {
+        return CORVANE_OK;
+    }
+    topologyIgnoredForReason = true;
+    const char* const siteType = textOf(properties, "siteType");
+    if (BasisClient::strcasecmp(siteType, "PRIMARY") == 0 || BasisClient::strcasecmp(siteType, "SECONDARY") == 0) {
+        error.setRuntimeError(item, ErrorCode::SiteTypeConflict, reason);
+        return CORVANE_NOT_OK;
+    }
+    return CORVANE_OK;
+}
+
+void ConnectionSettings::setOrvikZULMProperties(ConnectProperties& properties) {
+    zulmPropertiesSet = true;
+    for (const auto& [key, value] : ZULM_PROPERTIES) {
+        properties.put(key, value);
+    }
+    sqlMode = SQLMode::OrvikZULM;
+}
+
+void ConnectionSettings::clearOrvikZULMProperties(ConnectProperties& properties) const {
+    if (sqlMode == SQLMode::OrvikZULM) {
+        for (const auto& property : ZULM_PROPERTIES) {
+            properties.erase(property.first);
+        }
+    }
+}
+
+}  // namespace Corvane
