@@ -12,8 +12,8 @@ public:
     explicit AddScopeTime(std::int64_t* accumulator) noexcept
         : m_start(accumulator != nullptr ? Clock::now() : Clock::time_point()), m_accumulator(accumulator) {}
 
-    AddScopeTime(AddScopeTime const&) = delete;
-    AddScopeTime& operator=(AddScopeTime const&) = delete;
+    AddScopeTime(const AddScopeTime&) = delete;
+    AddScopeTime& operator=(const AddScopeTime&) = delete;
 
     ~AddScopeTime() {
         if (m_accumulator != nullptr) {

@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "BasisClient/StringUtil.hpp"
-#include "Interfaces/Corvane/impl/Factory.hpp"
-#include "Interfaces/Corvane/impl/Runtime.hpp"
-#include "Interfaces/Corvane/impl/TracerSource.hpp"
+#include "Interfaces/Corvane/impl/runtime/Factory.hpp"
+#include "Interfaces/Corvane/impl/runtime/Runtime.hpp"
 #include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
 #include "interfaces-common/CallStackInfo.hpp"
 
 namespace Network {
@@ -20,7 +20,7 @@ using Resolve = Address::Resolve;
 
 struct Preference {
     Resolve value;
-    char const* name;
+    const char* name;
     int familyAskedFor;
     int familyFirst;
     bool onlyOne;
@@ -39,7 +39,7 @@ constexpr Preference PREFERENCES[] = {
 // clang-format on
 
 Preference rowOf(Resolve value) noexcept {
-    for (Preference const& row : PREFERENCES) {
+    for (const Preference& row : PREFERENCES) {
         if (row.value == value) {
             return row;
         }
@@ -47,14 +47,14 @@ Preference rowOf(Resolve value) noexcept {
     return {value, "Unknown resolveHostName", AF_UNSPEC, AF_UNSPEC, false};
 }
 
-Address::SockAddr bytesOf(sockaddr const* address, std::size_t length, zemtc::allocator& allocator) {
-    auto const* const bytes = reinterpret_cast<unsigned char const*>(address);
+Address::SockAddr bytesOf(const sockaddr* address, std::size_t length, zemtc::allocator& allocator) {
+    const auto* const bytes = reinterpret_cast<const unsigned char*>(address);
     return {bytes, bytes + length, allocator};
 }
 
 /// An aligned copy of the start of an address; what is missing reads as 0.
 template <class Layout>
-Layout readAs(void const* address, std::size_t length) noexcept {
+Layout readAs(const void* address, std::size_t length) noexcept {
     Layout copy{};
     if (length != 0) {
         std::memcpy(&copy, address, std::min(length, sizeof copy));
@@ -62,13 +62,13 @@ Layout readAs(void const* address, std::size_t length) noexcept {
     return copy;
 }
 
-zemtc::string numericTextOf(void const* address, std::size_t length, zemtc::allocator& allocator) {
+zemtc::string numericTextOf(const void* address, std::size_t length, zemtc::allocator& allocator) {
     char text[INET6_ADDRSTRLEN] = "";
-    if (int const family = readAs<sockaddr>(address, length).sa_family; family == AF_INET) {
-        in_addr const number = readAs<sockaddr_in>(address, length).sin_addr;
+    if (const int family = readAs<sockaddr>(address, length).sa_family; family == AF_INET) {
+        const in_addr number = readAs<sockaddr_in>(address, length).sin_addr;
         ::inet_ntop(family, &number, text, sizeof text);
     } else if (family == AF_INET6) {
-        in6_addr const number = readAs<sockaddr_in6>(address, length).sin6_addr;
+        const in6_addr number = readAs<sockaddr_in6>(address, length).sin6_addr;
         ::inet_ntop(family, &number, text, sizeof text);
     }
     return {text, allocator};
@@ -76,8 +76,8 @@ zemtc::string numericTextOf(void const* address, std::size_t length, zemtc::allo
 
 }  // namespace
 
-Resolve Address::ResolveStringToEnum(char const* text) noexcept {
-    for (Preference const& row : PREFERENCES) {
+Resolve Address::ResolveStringToEnum(const char* text) noexcept {
+    for (const Preference& row : PREFERENCES) {
         if (text != nullptr && BasisClient::strcasecmp(text, row.name) == 0) {
             return row.value;
         }
@@ -85,20 +85,20 @@ Resolve Address::ResolveStringToEnum(char const* text) noexcept {
     return Resolve::IPv4First;
 }
 
-char const* Address::EnumToResolveString(Resolve preference) noexcept {
+const char* Address::EnumToResolveString(Resolve preference) noexcept {
     return rowOf(preference).name;
 }
 
-Address::Address(Corvane::RuntimeItem const& item, Resolve preference, char const* host, std::uint16_t port,
-                 Corvane::TracerSource const* tracerSource)
+Address::Address(const Corvane::RuntimeItem& item, Resolve preference, const char* host, std::uint16_t port,
+                 const Corvane::TracerSource* tracerSource)
     : m_runtimeItem(item),
       m_current(item.getAllocator()),
       m_host(host, item.getAllocator()),
       m_remaining(item.getAllocator()),
       m_tracerSource(tracerSource) {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::Address", this);
+    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::Address", this);
     zemtc::allocator& allocator = item.getAllocator();
-    Preference const rule = rowOf(preference);
+    const Preference rule = rowOf(preference);
 
     addrinfo hints{};
     hints.ai_family = rule.familyAskedFor;
@@ -107,7 +107,7 @@ Address::Address(Corvane::RuntimeItem const& item, Resolve preference, char cons
     char service[sizeof "65535"];
     BasisClient::snprintf(service, sizeof service, "%d", port);
 
-    zemtc::auto_ptr<AddrInfoList> const list(
+    const zemtc::auto_ptr<AddrInfoList> list(
         item.getRuntime().getFactory().createAddrInfoList(allocator, m_host.c_str(), service, &hints), allocator);
     zemtc::vector<addrinfo> entries(allocator);
     list->swap(entries);
@@ -118,7 +118,7 @@ Address::Address(Corvane::RuntimeItem const& item, Resolve preference, char cons
     if (zemtc::ostream* trace = debugTrace()) {
         *trace << "OS RESOLVING HOST NAME: " << m_host << zemtc::endl;
     }
-    for (addrinfo const& entry : entries) {
+    for (const addrinfo& entry : entries) {
         traceResolve(entry);
     }
     if (zemtc::ostream* trace = debugTrace()) {
@@ -136,17 +136,17 @@ Address::Address(Corvane::RuntimeItem const& item, Resolve preference, char cons
     }
 }
 
-Address::Address(Corvane::RuntimeItem const& item, sockaddr const* address, std::size_t length,
-                 Corvane::TracerSource const* tracerSource)
+Address::Address(const Corvane::RuntimeItem& item, const sockaddr* address, std::size_t length,
+                 const Corvane::TracerSource* tracerSource)
     : m_runtimeItem(item),
       m_current(bytesOf(address, length, item.getAllocator())),
       m_host(getAddressName()),
       m_remaining(item.getAllocator()),
       m_tracerSource(tracerSource) {}
 
-void Address::select(zemtc::vector<addrinfo> const& entries, int preferredFamily) {
-    for (bool const preferred : {true, false}) {
-        for (addrinfo const& entry : entries) {
+void Address::select(const zemtc::vector<addrinfo>& entries, int preferredFamily) {
+    for (const bool preferred : {true, false}) {
+        for (const addrinfo& entry : entries) {
             if ((preferredFamily != AF_UNSPEC && entry.ai_family == preferredFamily) == preferred) {
                 m_remaining.push_back(bytesOf(entry.ai_addr, entry.ai_addrlen, m_runtimeItem.getAllocator()));
                 ++m_addressCount;
@@ -156,7 +156,7 @@ void Address::select(zemtc::vector<addrinfo> const& entries, int preferredFamily
 }
 
 bool Address::resolveNext() {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::resolveNext", this);
+    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::resolveNext", this);
     if (m_remaining.empty()) {
         if (zemtc::ostream* trace = debugTrace()) {
             *trace << "NO ADDRESS SELECTED FOR " << m_host << zemtc::endl;
@@ -187,8 +187,8 @@ int Address::getFamily() const noexcept {
     return readAs<sockaddr>(m_current.data(), m_current.size()).sa_family;
 }
 
-void Address::traceResolve(addrinfo const& entry) const {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "Address::traceResolve", this);
+void Address::traceResolve(const addrinfo& entry) const {
+    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::traceResolve", this);
     if (zemtc::ostream* trace = debugTrace()) {
         *trace << "getaddrinfo RESOLVED ADDRESS: "
                << numericTextOf(entry.ai_addr, entry.ai_addrlen, m_runtimeItem.getAllocator()) << zemtc::endl;

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "Interfaces/Corvane/impl/RuntimeItem.hpp"
+#include "Interfaces/Corvane/impl/trace/RuntimeItem.hpp"
 #include "zemt/list.hpp"
 #include "zemt/string.hpp"
 #include "zemt/vector.hpp"
@@ -36,15 +36,15 @@ public:
     using SockAddr = zemtc::vector<unsigned char>;
 
     /// Ignores case. An unknown text is `IPv4First`.
-    static Resolve ResolveStringToEnum(char const* text) noexcept;
-    static char const* EnumToResolveString(Resolve preference) noexcept;
+    static Resolve ResolveStringToEnum(const char* text) noexcept;
+    static const char* EnumToResolveString(Resolve preference) noexcept;
 
     /// Looks the host up through the runtime's factory, and raises its errors. `tracerSource` may be null.
-    Address(Corvane::RuntimeItem const& item, Resolve preference, char const* host, std::uint16_t port,
-            Corvane::TracerSource const* tracerSource);
+    Address(const Corvane::RuntimeItem& item, Resolve preference, const char* host, std::uint16_t port,
+            const Corvane::TracerSource* tracerSource);
     /// Copies one known address. Its count is 0.
-    Address(Corvane::RuntimeItem const& item, sockaddr const* address, std::size_t length,
-            Corvane::TracerSource const* tracerSource);
+    Address(const Corvane::RuntimeItem& item, const sockaddr* address, std::size_t length,
+            const Corvane::TracerSource* tracerSource);
 
     /// Makes the next address the current one. False, and no change, when there is none.
     bool resolveNext();
@@ -63,12 +63,12 @@ public:
     std::uint16_t getPort() const noexcept { return getAddressPort(); }
     int getFamily() const noexcept;
     /// For system calls. To read its fields, copy it first.
-    sockaddr const* getSockAddr() const noexcept { return reinterpret_cast<sockaddr const*>(m_current.data()); }
+    const sockaddr* getSockAddr() const noexcept { return reinterpret_cast<const sockaddr*>(m_current.data()); }
     std::uint32_t getSockAddrLength() const noexcept { return static_cast<std::uint32_t>(m_current.size()); }
 
 private:
-    void select(zemtc::vector<addrinfo> const& entries, int preferredFamily);
-    void traceResolve(addrinfo const& entry) const;
+    void select(const zemtc::vector<addrinfo>& entries, int preferredFamily);
+    void traceResolve(const addrinfo& entry) const;
     zemtc::ostream* debugTrace() const;
 
     Corvane::RuntimeItem m_runtimeItem;
@@ -76,7 +76,7 @@ private:
     zemtc::string m_host;
     zemtc::list<SockAddr> m_remaining;
     std::uint32_t m_addressCount = 0;
-    Corvane::TracerSource const* m_tracerSource;
+    const Corvane::TracerSource* m_tracerSource;
 };
 
 }  // namespace Network

@@ -41,7 +41,7 @@ bool isAscii(string_view text) noexcept {
     return consistsOf(text, [](unsigned char byte) { return byte >= 1 && byte <= 127; });
 }
 
-string_view viewOf(char const* text, std::size_t length) noexcept {
+string_view viewOf(const char* text, std::size_t length) noexcept {
     return text != nullptr ? string_view(text, length) : string_view();
 }
 
@@ -65,8 +65,8 @@ std::ptrdiff_t countOf(char character, string_view text) noexcept {
 
 /// The address may be followed by a zone ("%eth0") and a prefix length ("/64"), in either order.
 bool isIPv6Literal(string_view host) noexcept {
-    string_view const address = host.substr(0, host.find_first_of("%/"));
-    string_view const suffix = host.substr(address.size());
+    const string_view address = host.substr(0, host.find_first_of("%/"));
+    const string_view suffix = host.substr(address.size());
     return consistsOf(address, [](char c) { return isDigitOrLetterUpTo('f', c) || c == '.' || c == ':'; }) &&
            consistsOf(suffix, [](char c) { return isDigitOrLetterUpTo('z', c) || c == ':' || c == '%' || c == '/'; }) &&
            countOf('%', suffix) <= 1 && countOf('/', suffix) <= 1;
@@ -91,7 +91,7 @@ struct PortText {
 PortText readPort(string_view text) noexcept {
     text = text.substr(0, MAX_PORT_TEXT_LENGTH);
     string_view rest = withoutLeadingSpace(text);
-    bool const startsWithSpace = rest.size() != text.size();
+    const bool startsWithSpace = rest.size() != text.size();
     if (rest.starts_with('+')) {
         rest.remove_prefix(1);
     }
@@ -107,7 +107,7 @@ PortText readPort(string_view text) noexcept {
 
 bool splitAddress(string_view text, string_view& host, std::uint16_t& port) noexcept {
     string_view rest;
-    if (std::size_t const bracket = text.rfind(']'); text.starts_with('[') && bracket != NOT_FOUND) {
+    if (const std::size_t bracket = text.rfind(']'); text.starts_with('[') && bracket != NOT_FOUND) {
         host = text.substr(1, bracket - 1);
         rest = text.substr(bracket + 1);
     } else if (!text.empty()) {
@@ -120,75 +120,75 @@ bool splitAddress(string_view text, string_view& host, std::uint16_t& port) noex
     if (!rest.starts_with(':')) {
         return false;
     }
-    PortText const portText = readPort(rest.substr(1));
+    const PortText portText = readPort(rest.substr(1));
     port = portText.port;
     return portText.wellFormed && isValidHost(host);
 }
 
 bool hasWebSocketPrefix(string_view text) noexcept {
-    string_view const start = trimmed(text).substr(0, WEB_SOCKET_PREFIX.size());
+    const string_view start = trimmed(text).substr(0, WEB_SOCKET_PREFIX.size());
     return isAscii(text) && std::equal(start.begin(), start.end(), WEB_SOCKET_PREFIX.begin(), WEB_SOCKET_PREFIX.end(),
                                        [](char given, char expected) { return toLower(given) == expected; });
 }
 
 /// `text` is what follows the prefix.
 bool splitWebSocketAddress(string_view text, string_view& host, int& port, string_view& path) noexcept {
-    bool const inBrackets = text.starts_with('[');
+    const bool inBrackets = text.starts_with('[');
     if (inBrackets) {
         text.remove_prefix(1);
     }
-    std::size_t const hostEnd = text.find(inBrackets ? ']' : ':');
+    const std::size_t hostEnd = text.find(inBrackets ? ']' : ':');
     if (hostEnd == NOT_FOUND || hostEnd == 0) {
         return false;
     }
     host = text.substr(0, hostEnd);
 
-    string_view const rest = text.substr(inBrackets ? hostEnd + 1 : hostEnd);
-    std::size_t const slash = rest.find('/');
+    const string_view rest = text.substr(inBrackets ? hostEnd + 1 : hostEnd);
+    const std::size_t slash = rest.find('/');
     if (!rest.starts_with(':') || slash == NOT_FOUND) {
         return false;
     }
     path = rest.substr(slash);
 
-    PortText const portText = readPort(rest.substr(1, slash - 1));
+    const PortText portText = readPort(rest.substr(1, slash - 1));
     if (portText.wellFormed) {
         port = portText.port;
     }
     return portText.wellFormed;
 }
 
-void handOut(string_view view, char const*& text, std::uint32_t& length) noexcept {
+void handOut(string_view view, const char*& text, std::uint32_t& length) noexcept {
     text = view.data();
     length = static_cast<std::uint32_t>(view.size());
 }
 
 }  // namespace
 
-bool SplitAddressStr(char const* text, std::size_t length, char const*& host, std::uint32_t& hostLength,
+bool SplitAddressStr(const char* text, std::size_t length, const char*& host, std::uint32_t& hostLength,
                      std::uint16_t& port) noexcept {
     string_view hostView = "";
     port = 0;
-    bool const wellFormed = splitAddress(trimmed(viewOf(text, length)), hostView, port);
+    const bool wellFormed = splitAddress(trimmed(viewOf(text, length)), hostView, port);
     handOut(hostView, host, hostLength);
     return wellFormed;
 }
 
-bool SplitAddressStr(char const* text, std::size_t length, zemtc::string& host, std::uint16_t& port) {
-    char const* hostText = nullptr;
+bool SplitAddressStr(const char* text, std::size_t length, zemtc::string& host, std::uint16_t& port) {
+    const char* hostText = nullptr;
     std::uint32_t hostLength = 0;
-    bool const wellFormed = SplitAddressStr(text, length, hostText, hostLength, port);
+    const bool wellFormed = SplitAddressStr(text, length, hostText, hostLength, port);
     host.assign(hostText, hostLength);
     return wellFormed;
 }
 
-bool CombineAddressStrAndPort(char const* host, std::size_t length, int port, zemtc::ostream& stream) {
-    string_view const name = trimmed(viewOf(host, length));
+bool CombineAddressStrAndPort(const char* host, std::size_t length, int port, zemtc::ostream& stream) {
+    const string_view name = trimmed(viewOf(host, length));
     if (name.empty()) {
         return false;
     }
 
-    bool const needsBrackets = name.find(':') != NOT_FOUND && !name.starts_with('[');
-    string_view const written = name.substr(0, name.find('\0'));
+    const bool needsBrackets = name.find(':') != NOT_FOUND && !name.starts_with('[');
+    const string_view written = name.substr(0, name.find('\0'));
     if (needsBrackets) {
         stream << '[';
     }
@@ -207,32 +207,32 @@ bool CombineAddressStrAndPort(char const* host, std::size_t length, int port, ze
     return isAscii(name) && (!name.starts_with('[') || name.ends_with(']'));
 }
 
-bool CombineAddressStrAndPort(char const* host, std::size_t length, int port, zemtc::string& text) {
+bool CombineAddressStrAndPort(const char* host, std::size_t length, int port, zemtc::string& text) {
     zemtc::ostringstream stream(text.get_allocator());
     stream.exceptions(zemtc::ios_base::badbit);
-    bool const wellFormed = CombineAddressStrAndPort(host, length, port, stream);
+    const bool wellFormed = CombineAddressStrAndPort(host, length, port, stream);
     text = stream.rdbuf()->str(text.get_allocator());
     return wellFormed;
 }
 
-bool isWebSocketAddressPrefix(char const* text, std::size_t length) noexcept {
+bool isWebSocketAddressPrefix(const char* text, std::size_t length) noexcept {
     return hasWebSocketPrefix(viewOf(text, length));
 }
 
-bool SplitWebSocketAddressStr(char const* text, std::size_t length, char const*& host, std::uint32_t& hostLength,
-                              int& port, char const*& path, std::uint32_t& pathLength) noexcept {
-    string_view const address = trimmed(viewOf(text, length));
+bool SplitWebSocketAddressStr(const char* text, std::size_t length, const char*& host, std::uint32_t& hostLength,
+                              int& port, const char*& path, std::uint32_t& pathLength) noexcept {
+    const string_view address = trimmed(viewOf(text, length));
     string_view hostView = "";
     string_view pathView = "";
     port = 0;
-    bool const wellFormed = hasWebSocketPrefix(address) &&
+    const bool wellFormed = hasWebSocketPrefix(address) &&
                             splitWebSocketAddress(address.substr(WEB_SOCKET_PREFIX.size()), hostView, port, pathView);
     handOut(hostView, host, hostLength);
     handOut(pathView, path, pathLength);
     return wellFormed;
 }
 
-bool getIPv6MappedStr(char const* address, zemtc::string& mapped, bool hasPort) {
+bool getIPv6MappedStr(const char* address, zemtc::string& mapped, bool hasPort) {
     zemtc::string host(mapped.get_allocator());
     std::uint16_t port = 0;
     if (address == nullptr || !SplitAddressStr(address, std::strlen(address), host, port) || (port != 0) != hasPort) {
@@ -249,7 +249,7 @@ bool getIPv6MappedStr(char const* address, zemtc::string& mapped, bool hasPort) 
     if (::getaddrinfo(host.c_str(), service, &hints, &first) != 0) {
         return false;
     }
-    AddrInfoList const owner(first);
+    const AddrInfoList owner(first);
     if (first == nullptr || first->ai_family != AF_INET) {
         return false;
     }

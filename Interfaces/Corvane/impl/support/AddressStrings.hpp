@@ -13,23 +13,23 @@ namespace Network {
 
 /// `host` points into `text`, without brackets. `port` is 0 when there is none or it is out of range. Two or more
 /// colons without brackets are an IPv6 literal without a port.
-bool SplitAddressStr(char const* text, std::size_t length, char const*& host, std::uint32_t& hostLength,
+bool SplitAddressStr(const char* text, std::size_t length, const char*& host, std::uint32_t& hostLength,
                      std::uint16_t& port) noexcept;
-bool SplitAddressStr(char const* text, std::size_t length, zemtc::string& host, std::uint16_t& port);
+bool SplitAddressStr(const char* text, std::size_t length, zemtc::string& host, std::uint16_t& port);
 
 /// Puts a host with a colon in brackets, and leaves port 0 out. The string form replaces the text.
-bool CombineAddressStrAndPort(char const* host, std::size_t length, int port, zemtc::ostream& stream);
-bool CombineAddressStrAndPort(char const* host, std::size_t length, int port, zemtc::string& text);
+bool CombineAddressStrAndPort(const char* host, std::size_t length, int port, zemtc::ostream& stream);
+bool CombineAddressStrAndPort(const char* host, std::size_t length, int port, zemtc::string& text);
 
 /// Whether the text is ASCII and starts with "ws://", in any case.
-bool isWebSocketAddressPrefix(char const* text, std::size_t length) noexcept;
+bool isWebSocketAddressPrefix(const char* text, std::size_t length) noexcept;
 
 /// `host` and `path` point into `text`; the path keeps its "/". `port` is set only on success.
-bool SplitWebSocketAddressStr(char const* text, std::size_t length, char const*& host, std::uint32_t& hostLength,
-                              int& port, char const*& path, std::uint32_t& pathLength) noexcept;
+bool SplitWebSocketAddressStr(const char* text, std::size_t length, const char*& host, std::uint32_t& hostLength,
+                              int& port, const char*& path, std::uint32_t& pathLength) noexcept;
 
 /// Looks the host of `address` up and gives its first IPv4 address as "[::ffff:a.b.c.d]:port". The address must have a
 /// port exactly when `hasPort` is set. A failure leaves `mapped` unchanged. The look-up has no time limit.
-bool getIPv6MappedStr(char const* address, zemtc::string& mapped, bool hasPort);
+bool getIPv6MappedStr(const char* address, zemtc::string& mapped, bool hasPort);
 
 }  // namespace Network

@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_literals;
 
 /// A text without a terminator, in a block of exactly its size, so that the sanitizer sees a read beyond it.
-std::vector<char> unterminated(std::string const& text) {
+std::vector<char> unterminated(const std::string& text) {
     return {text.begin(), text.end()};
 }
 
@@ -25,7 +25,7 @@ TEST(AddressStrings, SplitsAsFarAsItCanAndJudges) {
         int port;
         bool wellFormed;
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {"myhost:30015", "myhost", 30015, true},
         {" \tmy_host-1.example:1\r\n", "my_host-1.example", 1, true},
         {"myhost", "myhost", 0, true},
@@ -62,9 +62,9 @@ TEST(AddressStrings, SplitsAsFarAsItCanAndJudges) {
         {"fe80::1%eth.0", "fe80::1%eth.0", 0, false},
     };
     testing::FailingAllocator allocator;
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         SCOPED_TRACE(row.text);
-        auto const text = unterminated(row.text);
+        const auto text = unterminated(row.text);
         zemtc::string host("old", allocator);
         std::uint16_t port = 9;
         EXPECT_EQ(SplitAddressStr(text.data(), text.size(), host, port), row.wellFormed);
@@ -80,7 +80,7 @@ TEST(AddressStrings, Joins) {
         std::string joined;
         bool wellFormed;
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {" myhost ", 30015, "myhost:30015", true},
         {"myhost", 0, "myhost", true},
         {"fe80::1", 30015, "[fe80::1]:30015", true},
@@ -95,9 +95,9 @@ TEST(AddressStrings, Joins) {
         {"  ", 1, "", false},
     };
     testing::FailingAllocator allocator;
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         SCOPED_TRACE(row.host);
-        auto const host = unterminated(row.host);
+        const auto host = unterminated(row.host);
         zemtc::string joined("old", allocator);
         EXPECT_EQ(CombineAddressStrAndPort(host.data(), host.size(), row.port, joined), row.wellFormed);
         EXPECT_EQ(joined.view(), row.joined);
@@ -105,7 +105,7 @@ TEST(AddressStrings, Joins) {
 }
 
 TEST(AddressStrings, AJoinWithoutMemoryRaisesInsteadOfCuttingTheText) {
-    std::string const host(600, 'h');
+    const std::string host(600, 'h');
     testing::failEachAllocation([&](zemtc::allocator& allocator) {
         zemtc::string joined(allocator);
         EXPECT_TRUE(CombineAddressStrAndPort(host.data(), host.size(), 1, joined));
@@ -119,7 +119,7 @@ TEST(AddressStrings, SplitsWebSocketAddresses) {
         bool hasPrefix;
         std::string parts;  ///< Empty when the text is malformed.
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {" WS://Host:80/sql/a:b ", true, "Host 80 /sql/a:b"},
         {"ws://[::1]:80/p", true, "::1 80 /p"},
         {"ws://host:80 /", true, "host 80 /"},
@@ -141,13 +141,13 @@ TEST(AddressStrings, SplitsWebSocketAddresses) {
         {"ws://h\xC3\xB6st:80/p", false, ""},
         {"", false, ""},
     };
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         SCOPED_TRACE(row.text);
-        auto const text = unterminated(row.text);
+        const auto text = unterminated(row.text);
         EXPECT_EQ(isWebSocketAddressPrefix(text.data(), text.size()), row.hasPrefix);
 
-        char const* host = nullptr;
-        char const* path = nullptr;
+        const char* host = nullptr;
+        const char* path = nullptr;
         std::uint32_t hostLength = 9;
         std::uint32_t pathLength = 9;
         int port = 9;
@@ -163,11 +163,11 @@ TEST(AddressStrings, SplitsWebSocketAddresses) {
 
 TEST(AddressStrings, MapsAnIPv4AddressIntoIPv6) {
     struct Case {
-        char const* address;
+        const char* address;
         bool hasPort;
         std::string mapped;
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {"192.168.200.255:30015", true, "[::ffff:192.168.200.255]:30015"},
         {"127.0.0.1", false, "[::ffff:127.0.0.1]"},
         {"127.0.0.1", true, "old"},
@@ -176,7 +176,7 @@ TEST(AddressStrings, MapsAnIPv4AddressIntoIPv6) {
         {nullptr, false, "old"},
     };
     testing::FailingAllocator allocator;
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         zemtc::string mapped("old", allocator);
         EXPECT_EQ(getIPv6MappedStr(row.address, mapped, row.hasPort), row.mapped != "old");
         EXPECT_EQ(mapped.view(), row.mapped);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Interfaces/Corvane/impl/support/Stream.hpp"
+#include "Communication/Stream.hpp"
 #include "zemt/smart_ptr.hpp"
 #include "zemt/sstream.hpp"
 
@@ -10,17 +10,17 @@ class Location;
 
 namespace Communication::Raw {
 
-/// The client's end of a transport, with the answers of one that neither buffers nor encrypts. Each transport has a
+/// The client's end of a transport, with the defaults of one that neither buffers nor encrypts. Each transport has a
 /// `connect` of its own. Used by one thread at a time, except for `abort`.
 class ClientSocket : public Stream {
 public:
     using Stream::send;
 
     void connect() override {}
-    void accept(void const* /*data*/, std::size_t /*length*/) override {}
+    void accept(const void* /*data*/, std::size_t /*length*/) override {}
 
     /// Sends nothing.
-    std::int64_t send(iovec const* /*pieces*/, std::size_t /*count*/, std::int64_t& elapsed) override {
+    std::int64_t send(const iovec* /*pieces*/, std::size_t /*count*/, std::int64_t& elapsed) override {
         elapsed = 0;
         return 0;
     }
@@ -37,7 +37,7 @@ public:
     void shutdown() override {}
     std::uint32_t getMode() const override { return 0; }
     bool isEncrypted() const override { return false; }
-    EncryptionInfo const* getEncryptionInfo() const override { return nullptr; }
+    const EncryptionInfo* getEncryptionInfo() const override { return nullptr; }
     void waitMessage(std::uint64_t /*timeout*/) const override {}
 
     /// Without `allowPartial`, returns only when the buffer is full.
@@ -56,7 +56,7 @@ public:
     // What `getDetails` tells.
     virtual void setServerConnectionID(std::int32_t id) = 0;
     virtual void setSessionID(std::uint64_t id) = 0;
-    virtual void setLocation(zemtc::smart_ptr<Corvane::Location> const& location) = 0;
+    virtual void setLocation(const zemtc::smart_ptr<Corvane::Location>& location) = 0;
 
     virtual void setRecvAvailBeforeSendAssertEnabled(bool /*enabled*/) {}
 

@@ -7,14 +7,14 @@
 class Eventfd final : public FileDescriptor {
 public:
     Eventfd();
-    Eventfd(Eventfd const&) = delete;
-    Eventfd& operator=(Eventfd const&) = delete;
+    Eventfd(const Eventfd&) = delete;
+    Eventfd& operator=(const Eventfd&) = delete;
     ~Eventfd() override;
 
     std::int64_t read(void* buffer, std::size_t size) override;
-    std::int64_t write(void const* data, std::size_t length) override;
+    std::int64_t write(const void* data, std::size_t length) override;
     int readHandle() const override { return m_descriptor; }
 
 private:
-    int const m_descriptor;
+    const int m_descriptor;
 };

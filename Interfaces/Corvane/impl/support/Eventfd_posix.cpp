@@ -3,21 +3,22 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "Communication/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/support/Eventfd.hpp"
-#include "Interfaces/Corvane/impl/support/NetworkErrorCodes.hpp"
 #include "zemt/exception.hpp"
+#include "zemt/raise.hpp"
 
 namespace {
 
-[[noreturn]] void fail(char const* call) {
-    zemtc::msgarg_sysrc const reason(errno);
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SYSTEM_CALL_FAILED())
-                  << reason << zemtc::msgarg_text("call", call) << zemtc::msgarg_text("host", ""));
+[[noreturn]] void fail(const char* call) {
+    const zemtc::msgarg_sysrc reason(errno);
+    zemtc::raise(Network__ERR_NETWORK_SYSTEM_CALL_FAILED(), reason, zemtc::msgarg_text("call", call),
+                 zemtc::msgarg_text("host", ""));
 }
 
 }  // namespace
 
-Eventfd::Eventfd() : m_descriptor(::eventfd(0, EFD_NONBLOCK)) {
+Eventfd::Eventfd() : m_descriptor(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
     if (m_descriptor < 0) {
         fail("eventfd");
     }
@@ -28,15 +29,15 @@ Eventfd::~Eventfd() {
 }
 
 std::int64_t Eventfd::read(void* buffer, std::size_t size) {
-    ssize_t const count = ::read(m_descriptor, buffer, size);
+    const ssize_t count = ::read(m_descriptor, buffer, size);
     if (count < 0 && errno != EAGAIN) {
         fail("read");
     }
     return count;
 }
 
-std::int64_t Eventfd::write(void const* data, std::size_t length) {
-    ssize_t const count = ::write(m_descriptor, data, length);
+std::int64_t Eventfd::write(const void* data, std::size_t length) {
+    const ssize_t count = ::write(m_descriptor, data, length);
     if (count < 0) {
         fail("write");
     }

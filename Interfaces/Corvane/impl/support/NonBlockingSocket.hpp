@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Interfaces/Corvane/impl/RuntimeItem.hpp"
 #include "Interfaces/Corvane/impl/support/SocketDescriptor.hpp"
+#include "Interfaces/Corvane/impl/trace/RuntimeItem.hpp"
 
 struct pollfd;
 
@@ -14,20 +14,20 @@ class TracerSource;
 class NonBlockingSocket : public SocketDescriptor, public Corvane::RuntimeItem {
 public:
     /// `tracerSource` may be null.
-    NonBlockingSocket(Corvane::RuntimeItem const& item, int addressFamily, Corvane::TracerSource const* tracerSource);
-    NonBlockingSocket(NonBlockingSocket const&) = delete;
-    NonBlockingSocket& operator=(NonBlockingSocket const&) = delete;
+    NonBlockingSocket(const Corvane::RuntimeItem& item, int addressFamily, const Corvane::TracerSource* tracerSource);
+    NonBlockingSocket(const NonBlockingSocket&) = delete;
+    NonBlockingSocket& operator=(const NonBlockingSocket&) = delete;
     ~NonBlockingSocket() override;
 
-    int setsockopt(int level, int option, void const* value, std::uint32_t length) override;
+    int setsockopt(int level, int option, const void* value, std::uint32_t length) override;
     int getsockopt(int level, int option, void* value, std::uint32_t* length) override;
     int getsockname(sockaddr* address, std::uint32_t* length) override;
-    int bind(sockaddr const* address, std::uint32_t length) override;
-    int connect(sockaddr const* address, std::uint32_t length, std::int64_t* elapsed) override;
+    int bind(const sockaddr* address, std::uint32_t length) override;
+    int connect(const sockaddr* address, std::uint32_t length, std::int64_t* elapsed) override;
     int poll(short events, int timeout) override;
-    int poll(short events, int timeout, FileDescriptor const& abortEvent) override;
-    int recv(void* buffer, int size, int flags, char const* callName) override;
-    int send(void const* data, int length, int flags) override;
+    int poll(short events, int timeout, const FileDescriptor& abortEvent) override;
+    int recv(void* buffer, int size, int flags, const char* callName) override;
+    int send(const void* data, int length, int flags) override;
 
     bool isValid() const noexcept { return m_handle != -1; }
     static bool isEINPROGRESS(int error) noexcept;
@@ -37,12 +37,12 @@ private:
     int doPoll(pollfd* entries, std::size_t count, int timeout);
 
     /// Passes the result of a system call on unless it is -1. `place` is for the trace, `callName` for the error.
-    int checked(std::int64_t result, char const* place, char const* callName) const;
-    [[noreturn]] void fail(int error, char const* place, char const* callName) const;
+    int checked(std::int64_t result, const char* place, const char* callName) const;
+    [[noreturn]] void fail(int error, const char* place, const char* callName) const;
 
-    void traceSystemError(char const* place, int error) const;
-    void traceCustomError(char const* place, char const* text) const;
+    void traceSystemError(const char* place, int error) const;
+    void traceCustomError(const char* place, const char* text) const;
 
-    int const m_handle;
-    Corvane::TracerSource const* const m_tracerSource;
+    int m_handle = -1;
+    const Corvane::TracerSource* const m_tracerSource;
 };

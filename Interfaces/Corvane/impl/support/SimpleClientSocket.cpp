@@ -4,16 +4,16 @@
 #include <iterator>
 #include <limits>
 
-#include "BasisClient/Synchronization/impl/Countdown.hpp"
-#include "Interfaces/Corvane/impl/Factory.hpp"
-#include "Interfaces/Corvane/impl/Runtime.hpp"
-#include "Interfaces/Corvane/impl/TracerSource.hpp"
+#include "Communication/NetworkErrorCodes.hpp"
+#include "Interfaces/Corvane/impl/runtime/Factory.hpp"
+#include "Interfaces/Corvane/impl/runtime/Runtime.hpp"
 #include "Interfaces/Corvane/impl/support/AddScopeTime.hpp"
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
-#include "Interfaces/Corvane/impl/support/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/support/NonBlockingSocket.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
 #include "interfaces-common/CallStackInfo.hpp"
+#include "zemt/raise.hpp"
 
 namespace Network {
 namespace {
@@ -24,8 +24,8 @@ using InterfacesCommon::TracedCall;
 using InterfacesCommon::Trace::Type;
 using support::NO_TIMEOUT;
 
-constexpr char const* siteTypes[] = {"NONE", "PRIMARY", "SECONDARY"};
-constexpr char const* smvrRoles[] = {"NONE", "SOURCE", "REPLICA"};
+constexpr const char* SITE_TYPES[] = {"NONE", "PRIMARY", "SECONDARY"};
+constexpr const char* SMVR_ROLES[] = {"NONE", "SOURCE", "REPLICA"};
 
 constexpr std::uint32_t SHORTEST_ATTEMPT = 1000;
 constexpr int WAIT_FOREVER = -1;
@@ -35,41 +35,23 @@ int cappedToInt(std::uint64_t number) noexcept {
     return static_cast<int>(std::min<std::uint64_t>(number, std::numeric_limits<int>::max()));
 }
 
-[[noreturn]] void throwTimeout(zemtc::error_code const& code, std::uint32_t timeout) {
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, code) << zemtc::message_argument("timeout", timeout));
+[[noreturn]] void throwTimeout(const zemtc::error_code& code, std::uint32_t timeout) {
+    zemtc::raise(code, zemtc::message_argument("timeout", timeout));
 }
 
 [[noreturn]] void throwClosedByPeer() {
-    zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST()));
+    zemtc::raise(Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST());
 }
 
-/// The time-out of one send or receive, which all its waits share.
-class Deadline {
-public:
-    explicit Deadline(std::uint32_t timeout) noexcept
-        : m_countdown(timeout == NO_TIMEOUT ? 0 : std::uint64_t{timeout} * 1000) {}
-
-    /// False when the time ran out. Even then the socket is asked once.
-    bool waitFor(SocketDescriptor& socket, short events, FileDescriptor const& abortEvent) const {
-        while (socket.poll(events, nextWait(), abortEvent) == 0) {
-            if (!m_countdown.remaining()) {
-                return false;
-            }
+/// Returns false when the time ran out. Even then the socket is asked once.
+bool waitFor(SocketDescriptor& socket, short events, const Deadline& deadline, const FileDescriptor& abortEvent) {
+    while (socket.poll(events, deadline.nextWait(), abortEvent) == 0) {
+        if (deadline.hasPassed()) {
+            return false;
         }
-        return true;
     }
-
-private:
-    int nextWait() const noexcept {
-        std::optional<std::uint64_t> const microseconds = m_countdown.remaining();
-        if (!microseconds) {
-            return 0;
-        }
-        return *microseconds == 0 ? WAIT_FOREVER : cappedToInt((*microseconds + 999) / 1000);
-    }
-
-    SynchronizationClient::impl::Countdown m_countdown;
-};
+    return true;
+}
 
 std::uint32_t timeoutOfEachAttempt(std::uint32_t total, std::uint32_t addressCount) noexcept {
     if (total == 0 || total == NO_TIMEOUT) {
@@ -83,61 +65,61 @@ void setOption(SocketDescriptor& socket, int level, int option, std::uint32_t va
 }
 
 /// An argument without a placeholder would be printed behind the message.
-bool hasPlaceForHost(zemtc::exception const& error) noexcept {
-    int const number = error.error_no();
+bool hasPlaceForHost(const zemtc::exception& error) noexcept {
+    const int number = error.error_no();
     return number == ERR_NETWORK_SYSTEM_CALL_FAILED || number == ERR_NETWORK_SEND_TIMEOUT ||
            number == ERR_NETWORK_RECV_TIMEOUT || number == ERR_NETWORK_SOCKET_SHUTDOWN_wHOST;
 }
 
-void writeNumeric(zemtc::ostream& stream, Address const& address) {
-    zemtc::string const name = address.getAddressName();
+void writeNumeric(zemtc::ostream& stream, const Address& address) {
+    const zemtc::string name = address.getAddressName();
     CombineAddressStrAndPort(name.data(), name.size(), address.getAddressPort(), stream);
 }
 
-void writeTopology(zemtc::ostream& stream, Corvane::Location const& location) {
-    Corvane::ServerSiteReplicaVolumeID const id = location.siteReplicaVolumeID();
+void writeTopology(zemtc::ostream& stream, const Corvane::Location& location) {
+    const Corvane::ServerSiteReplicaVolumeID id = location.siteReplicaVolumeID();
     if (id.volume() == Corvane::ServerSiteReplicaVolumeID::NO_VOLUME) {
         return;
     }
-    zemtc::string const tenant = location.tenantName();
-    auto const siteType = static_cast<std::uint32_t>(location.siteType());
-    auto const role = static_cast<std::uint32_t>(location.smvrRole());
+    const zemtc::string tenant = location.tenantName();
+    const auto siteType = static_cast<std::uint32_t>(location.siteType());
+    const auto role = static_cast<std::uint32_t>(location.smvrRole());
     stream << " TenantName:(" << (tenant.empty() ? "none" : tenant.c_str()) << ')';
     stream << " SiteReplicationVolumeID:" << id.site() << ':' << id.replica() << ':' << id.volume();
-    stream << " SiteType:" << (siteType < std::size(siteTypes) ? siteTypes[siteType] : "Unknown");
-    if (role != 0 && role < std::size(smvrRoles)) {
-        stream << " ReplicationRole:" << smvrRoles[role];
+    stream << " SiteType:" << (siteType < std::size(SITE_TYPES) ? SITE_TYPES[siteType] : "Unknown");
+    if (role != 0 && role < std::size(SMVR_ROLES)) {
+        stream << " ReplicationRole:" << SMVR_ROLES[role];
     }
 }
 
 }  // namespace
 
-SimpleClientSocket::SimpleClientSocket(Corvane::RuntimeItem const& item, zemtc::auto_ptr<Address> remoteAddress,
-                                       bool pollBeforeSend, Corvane::TracerSource const* tracerSource,
+SimpleClientSocket::SimpleClientSocket(const Corvane::RuntimeItem& item, zemtc::auto_ptr<Address> remoteAddress,
+                                       bool pollBeforeSend, const Corvane::TracerSource* tracerSource,
                                        zemtc::smart_ptr<Corvane::Location> location)
     : RuntimeItem(item),
       m_remoteAddress(std::move(remoteAddress)),
       m_pollBeforeSend(pollBeforeSend),
       m_tracerSource(tracerSource),
       m_location(std::move(location)) {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::SimpleClientSocket", this);
+    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::SimpleClientSocket", this);
 }
 
 // ---- Connecting
 
-void SimpleClientSocket::connect(zemtc::auto_ptr<Address> const& bindAddress, std::uint32_t connectTimeout,
-                                 KeepAliveSettings const& keepAlive, TcpSocketSettings const& tcp,
+void SimpleClientSocket::connect(const zemtc::auto_ptr<Address>& bindAddress, std::uint32_t connectTimeout,
+                                 const KeepAliveSettings& keepAlive, const TcpSocketSettings& tcp,
                                  std::int64_t* elapsed) {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::connect", this);
+    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::connect", this);
     if (zemtc::ostream* trace = call.getStream()) {
         *trace << "connectTimeout=" << connectTimeout << zemtc::endl;
     }
 
-    std::uint32_t const timeout = timeoutOfEachAttempt(connectTimeout, m_remoteAddress->getAddressCount());
+    const std::uint32_t timeout = timeoutOfEachAttempt(connectTimeout, m_remoteAddress->getAddressCount());
     std::int64_t timeOfAllAttempts = 0;
     std::uint32_t attempts = 0;
     for (bool connected = false; !connected; ++attempts) {
-        AddScopeTime const time(&timeOfAllAttempts);
+        const AddScopeTime time(&timeOfAllAttempts);
         if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Debug, CORVANE_TRACE_DEBUG)) {
             writeNumeric(*trace << "Trying to connect to ", *m_remoteAddress);
             *trace << " with timeout " << timeout << " and attempt(s) " << attempts << zemtc::endl;
@@ -169,8 +151,8 @@ void SimpleClientSocket::connect(zemtc::auto_ptr<Address> const& bindAddress, st
 }
 
 zemtc::auto_ptr<SocketDescriptor> SimpleClientSocket::createSocketAndDoSocketConnect(
-    std::uint32_t timeout, KeepAliveSettings const& keepAlive, TcpSocketSettings const& tcp,
-    zemtc::auto_ptr<Address> const& bindAddress, std::int64_t* elapsed) {
+    std::uint32_t timeout, const KeepAliveSettings& keepAlive, const TcpSocketSettings& tcp,
+    const zemtc::auto_ptr<Address>& bindAddress, std::int64_t* elapsed) {
     zemtc::allocator& allocator = getAllocator();
     zemtc::auto_ptr<SocketDescriptor> socket(getRuntime().getFactory().createNonBlockingSocket(
                                                  getRuntime(), allocator, m_remoteAddress->getFamily(), m_tracerSource),
@@ -183,7 +165,7 @@ zemtc::auto_ptr<SocketDescriptor> SimpleClientSocket::createSocketAndDoSocketCon
 
     socket->connect(m_remoteAddress->getSockAddr(), m_remoteAddress->getSockAddrLength(), elapsed);
     {
-        AddScopeTime const time(elapsed);
+        const AddScopeTime time(elapsed);
         if (socket->poll(POLLOUT, timeout == NO_TIMEOUT ? WAIT_FOREVER : cappedToInt(timeout)) == 0) {
             throwTimeout(Network__ERR_NETWORK_CONNECT_TIMEOUT(), timeout);
         }
@@ -193,8 +175,8 @@ zemtc::auto_ptr<SocketDescriptor> SimpleClientSocket::createSocketAndDoSocketCon
     std::uint32_t length = sizeof outcome;
     socket->getsockopt(SOL_SOCKET, SO_ERROR, &outcome, &length);
     if (outcome != 0) {
-        zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SYSTEM_CALL_FAILED())
-                      << zemtc::msgarg_sysrc(outcome) << zemtc::msgarg_text("call", "connect"));
+        zemtc::raise(Network__ERR_NETWORK_SYSTEM_CALL_FAILED(), zemtc::msgarg_sysrc(outcome),
+                     zemtc::msgarg_text("call", "connect"));
     }
 
     sockaddr_storage storage{};
@@ -206,7 +188,7 @@ zemtc::auto_ptr<SocketDescriptor> SimpleClientSocket::createSocketAndDoSocketCon
     return socket;
 }
 
-void SimpleClientSocket::setTcpOptions(SocketDescriptor& socket, TcpSocketSettings const& tcp) {
+void SimpleClientSocket::setTcpOptions(SocketDescriptor& socket, const TcpSocketSettings& tcp) {
     if (tcp.userTimeoutSet) {
         setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, tcp.userTimeout);
     }
@@ -222,9 +204,9 @@ void SimpleClientSocket::setTcpOptions(SocketDescriptor& socket, TcpSocketSettin
     }
 }
 
-void SimpleClientSocket::setKeepAlive(SocketDescriptor& socket, KeepAliveSettings const& keepAlive) {
+void SimpleClientSocket::setKeepAlive(SocketDescriptor& socket, const KeepAliveSettings& keepAlive) {
     setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-    auto const tune = [&](int option, std::uint32_t value) {
+    const auto tune = [&](int option, std::uint32_t value) {
         if (value != 0) {
             setOption(socket, IPPROTO_TCP, option, value);
         }
@@ -233,7 +215,7 @@ void SimpleClientSocket::setKeepAlive(SocketDescriptor& socket, KeepAliveSetting
         tune(TCP_KEEPIDLE, keepAlive.idle);
         tune(TCP_KEEPCNT, keepAlive.count);
         tune(TCP_KEEPINTVL, keepAlive.interval);
-    } catch (zemtc::exception const& error) {
+    } catch (const zemtc::exception& error) {
         // The socket has traced it, and works with the system's values.
         error.ignore_on_purpose();
     }
@@ -254,7 +236,7 @@ void SimpleClientSocket::traceConnected(std::int64_t microseconds, std::uint32_t
 template <class Step>
 void SimpleClientSocket::onSocket(Step step) {
     if (!m_socket) {
-        zemtc::tThrow(zemtc::exception(__FILE__, __LINE__, Network__ERR_NETWORK_SOCKET_SHUTDOWN()));
+        zemtc::raise(Network__ERR_NETWORK_SOCKET_SHUTDOWN());
     }
     try {
         step();
@@ -264,20 +246,21 @@ void SimpleClientSocket::onSocket(Step step) {
     }
 }
 
-std::int64_t SimpleClientSocket::send(void const* data, std::size_t length, std::int64_t& elapsed) {
+std::int64_t SimpleClientSocket::send(const void* data, std::size_t length, std::int64_t& elapsed) {
     elapsed = 0;
     onSocket([&] {
-        AddScopeTime const time(&elapsed);
-        Deadline const deadline(m_timeout);
+        const AddScopeTime time(&elapsed);
+        const Deadline deadline(m_timeout);
         if (m_pollBeforeSend) {
             doPollBeforeSendToDetectSocketDead(length);
         }
         for (std::size_t sent = 0; sent < length;) {
-            if (!deadline.waitFor(*m_socket, POLLOUT, m_abortEvent)) {
+            const std::size_t count =
+                sendSome(static_cast<const char*>(data) + sent, length - sent, deadline, m_abortEvent);
+            if (count == 0) {
                 throwTimeout(Network__ERR_NETWORK_SEND_TIMEOUT(), m_timeout);
             }
-            sent += static_cast<std::size_t>(
-                m_socket->send(static_cast<char const*>(data) + sent, cappedToInt(length - sent), MSG_NOSIGNAL));
+            sent += count;
         }
     });
     return static_cast<std::int64_t>(length);
@@ -287,28 +270,51 @@ std::int64_t SimpleClientSocket::receive(void* buffer, std::size_t size, bool al
     elapsed = 0;
     std::size_t received = 0;
     onSocket([&] {
-        AddScopeTime const time(&elapsed);
-        Deadline const deadline(m_timeout);
+        const AddScopeTime time(&elapsed);
+        const Deadline deadline(m_timeout);
         while (received < size && !(allowPartial && received > 0)) {
-            if (!deadline.waitFor(*m_socket, POLLIN, m_abortEvent)) {
+            const std::size_t count =
+                receiveSome(static_cast<char*>(buffer) + received, size - received, deadline, m_abortEvent);
+            if (count == 0) {
                 throwTimeout(Network__ERR_NETWORK_RECV_TIMEOUT(), m_timeout);
             }
-            int const count =
-                m_socket->recv(static_cast<char*>(buffer) + received, cappedToInt(size - received), 0, "recv");
-            if (count == 0) {
-                throwClosedByPeer();
-            }
-            if (m_quickAck) {
-                setOption(*m_socket, IPPROTO_TCP, TCP_QUICKACK, 1);
-            }
-            received += static_cast<std::size_t>(count);
+            received += count;
         }
     });
     return static_cast<std::int64_t>(received);
 }
 
+std::size_t SimpleClientSocket::sendSome(const void* data, std::size_t length, const Deadline& deadline,
+                                         const FileDescriptor& event) {
+    int count = 0;
+    onSocket([&] {
+        if (waitFor(*m_socket, POLLOUT, deadline, event)) {
+            count = m_socket->send(data, cappedToInt(length), MSG_NOSIGNAL);
+        }
+    });
+    return static_cast<std::size_t>(count);
+}
+
+std::size_t SimpleClientSocket::receiveSome(void* buffer, std::size_t size, const Deadline& deadline,
+                                            const FileDescriptor& event) {
+    int count = 0;
+    onSocket([&] {
+        if (!waitFor(*m_socket, POLLIN, deadline, event)) {
+            return;
+        }
+        count = m_socket->recv(buffer, cappedToInt(size), 0, "recv");
+        if (count == 0) {
+            throwClosedByPeer();
+        }
+        if (m_quickAck) {
+            setOption(*m_socket, IPPROTO_TCP, TCP_QUICKACK, 1);
+        }
+    });
+    return static_cast<std::size_t>(count);
+}
+
 void SimpleClientSocket::checkDropped() {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
+    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
     onSocket([&] {
         if (m_pollBeforeSend) {
             doPollBeforeSendToDetectSocketDead(0);
@@ -317,12 +323,12 @@ void SimpleClientSocket::checkDropped() {
 }
 
 void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend) {
-    TracedCall const call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead",
+    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead",
                           this);
     if (m_socket->poll(POLLIN, 0) == 0) {
         return;
     }
-    auto const traceLine = [&](Type type, Corvane_TraceLevel level, char const* text) {
+    const auto traceLine = [&](Type type, Corvane_TraceLevel level, const char* text) {
         if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, type, level)) {
             *trace << "doPollBeforeSendToDetectSocketDead " << text << zemtc::endl;
         }
@@ -340,7 +346,7 @@ void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthTo
 }
 
 void SimpleClientSocket::abort() {
-    std::uint64_t const count = 1;
+    const std::uint64_t count = 1;
     m_abortEvent.write(&count, sizeof count);
     m_abortSignalled = true;
 }
@@ -360,7 +366,7 @@ void SimpleClientSocket::getLocalAddress(zemtc::ostream& stream) const {
         if (m_localAddress) {
             stream << m_localAddress->getHost();
         }
-    } catch (zemtc::exception const& error) {
+    } catch (const zemtc::exception& error) {
         // The stream's state tells of it.
         error.ignore_on_purpose();
     }

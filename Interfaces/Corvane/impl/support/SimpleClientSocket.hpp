@@ -4,12 +4,13 @@
 #include <atomic>
 #include <cstdint>
 
-#include "Interfaces/Corvane/impl/Location.hpp"
-#include "Interfaces/Corvane/impl/RuntimeItem.hpp"
+#include "Communication/StopWatch.hpp"
 #include "Interfaces/Corvane/impl/support/Address.hpp"
 #include "Interfaces/Corvane/impl/support/ClientSocket.hpp"
+#include "Interfaces/Corvane/impl/support/Deadline.hpp"
 #include "Interfaces/Corvane/impl/support/Eventfd.hpp"
-#include "Interfaces/Corvane/impl/support/StopWatch.hpp"
+#include "Interfaces/Corvane/impl/support/Location.hpp"
+#include "Interfaces/Corvane/impl/trace/RuntimeItem.hpp"
 #include "zemt/exception.hpp"
 
 /// An option that is not set keeps the system's default.
@@ -39,14 +40,14 @@ class SimpleClientSocket : public Corvane::RuntimeItem, public Communication::Ra
 public:
     /// Doesn't touch the network. With `pollBeforeSend`, a peer that has gone is noticed before anything is sent.
     /// `tracerSource` and `location` may be null.
-    SimpleClientSocket(Corvane::RuntimeItem const& item, zemtc::auto_ptr<Address> remoteAddress, bool pollBeforeSend,
-                       Corvane::TracerSource const* tracerSource, zemtc::smart_ptr<Corvane::Location> location);
+    SimpleClientSocket(const Corvane::RuntimeItem& item, zemtc::auto_ptr<Address> remoteAddress, bool pollBeforeSend,
+                       const Corvane::TracerSource* tracerSource, zemtc::smart_ptr<Corvane::Location> location);
 
     using ClientSocket::connect;
     using ClientSocket::receive;
     using ClientSocket::send;
 
-    std::int64_t send(void const* data, std::size_t length, std::int64_t& elapsed) override;
+    std::int64_t send(const void* data, std::size_t length, std::int64_t& elapsed) override;
     std::int64_t receive(void* buffer, std::size_t size, bool allowPartial, std::int64_t& elapsed) override;
     void setTimeout(std::uint32_t timeout) override { m_timeout = timeout; }
 
@@ -59,7 +60,7 @@ public:
 
     void setServerConnectionID(std::int32_t id) override { m_serverConnectionID = id; }
     void setSessionID(std::uint64_t id) override { m_sessionID = id; }
-    void setLocation(zemtc::smart_ptr<Corvane::Location> const& location) override { m_location = location; }
+    void setLocation(const zemtc::smart_ptr<Corvane::Location>& location) override { m_location = location; }
     void setRecvAvailBeforeSendAssertEnabled(bool enabled) override { m_recvAvailBeforeSendAssertEnabled = enabled; }
 
     /// For example " {10.0.0.1:50112 -> 10.0.0.2:30015 ConnectionID:200001 SessionID:4711}".
@@ -69,25 +70,33 @@ public:
     /// `connectTimeout` but at least a second, so the whole may take longer; 0 doesn't wait at all. `abort` has no
     /// effect on it. `bindAddress` and `elapsed`, to which the successful attempt's microseconds are added, may be
     /// null.
-    virtual void connect(zemtc::auto_ptr<Address> const& bindAddress, std::uint32_t connectTimeout,
-                         KeepAliveSettings const& keepAlive, TcpSocketSettings const& tcp, std::int64_t* elapsed);
+    virtual void connect(const zemtc::auto_ptr<Address>& bindAddress, std::uint32_t connectTimeout,
+                         const KeepAliveSettings& keepAlive, const TcpSocketSettings& tcp, std::int64_t* elapsed);
+
+    /// Each moves at least one byte and returns the count, or 0 when the deadline passes first. Each throws
+    /// ERR_NETWORK_SOCKET_ABORTED while `event` is set. One thread may send while another receives.
+    std::size_t sendSome(const void* data, std::size_t length, const Deadline& deadline, const FileDescriptor& event);
+    std::size_t receiveSome(void* buffer, std::size_t size, const Deadline& deadline, const FileDescriptor& event);
+
+    /// The event that `abort` sets.
+    const FileDescriptor& getAbortEvent() const noexcept { return m_abortEvent; }
 
     /// Fills the empty `host` of the errors whose text has a place for this connection's description.
     void addHostToException(zemtc::exception& error) const;
 
 protected:
-    Corvane::TracerSource const* getTracerSource() const noexcept { return m_tracerSource; }
+    const Corvane::TracerSource* getTracerSource() const noexcept { return m_tracerSource; }
 
 private:
     static constexpr std::int32_t NO_CONNECTION_ID = -1;
 
     zemtc::auto_ptr<SocketDescriptor> createSocketAndDoSocketConnect(std::uint32_t timeout,
-                                                                     KeepAliveSettings const& keepAlive,
-                                                                     TcpSocketSettings const& tcp,
-                                                                     zemtc::auto_ptr<Address> const& bindAddress,
+                                                                     const KeepAliveSettings& keepAlive,
+                                                                     const TcpSocketSettings& tcp,
+                                                                     const zemtc::auto_ptr<Address>& bindAddress,
                                                                      std::int64_t* elapsed);
-    void setTcpOptions(SocketDescriptor& socket, TcpSocketSettings const& tcp);
-    static void setKeepAlive(SocketDescriptor& socket, KeepAliveSettings const& keepAlive);
+    void setTcpOptions(SocketDescriptor& socket, const TcpSocketSettings& tcp);
+    static void setKeepAlive(SocketDescriptor& socket, const KeepAliveSettings& keepAlive);
     void traceConnected(std::int64_t microseconds, std::uint32_t attempts) const;
 
     /// Runs a step on the connected socket and decorates its errors.
@@ -105,9 +114,9 @@ private:
     std::uint64_t m_sessionID = 0;
     Eventfd m_abortEvent;
     std::atomic<bool> m_abortSignalled = false;  ///< Set after the event is; spares most requests a system call.
-    bool const m_pollBeforeSend;
+    const bool m_pollBeforeSend;
     bool m_recvAvailBeforeSendAssertEnabled = false;
-    Corvane::TracerSource const* const m_tracerSource;
+    const Corvane::TracerSource* const m_tracerSource;
     zemtc::smart_ptr<Corvane::Location> m_location;
     bool m_quickAck = false;  ///< The kernel drops this option by itself, so it is set again after each read.
 };

@@ -3,20 +3,22 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <csignal>
 #include <thread>
 
 #include <pthread.h>
 
-#include "Interfaces/Corvane/impl/support/NetworkErrorCodes.hpp"
+#include "Communication/NetworkErrorCodes.hpp"
 #include "testing/network_runtime.hpp"
+#include "testing/skip.hpp"
 #include "testing/threads.hpp"
 #include "testserver/socket.hpp"
 
 namespace Network {
 namespace {
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 using Communication::Protocol::SiteType;
 using Communication::Protocol::SMVRRole;
 using Communication::Raw::Stream;
@@ -25,6 +27,7 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::errorOf;
 using testing::HasSubstr;
+using testing::onWindows;
 using testing::StartsWith;
 using testserver::Listener;
 using testserver::Loopback;
@@ -79,11 +82,11 @@ TEST_F(Transport, AddressesComeInThePreferredOrder) {
     runtime.hosts["mixed"] = {"::1", "10.0.0.1", "::2", "10.0.0.2"};
     runtime.hosts["new"] = {"::1", "::2"};
     struct Case {
-        char const* preference;
-        char const* host;
+        const char* preference;
+        const char* host;
         std::vector<std::string> order;
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {"FirstPreferIPv4", "mixed", {"10.0.0.1"}},
         {"FirstPreferIPv4", "new", {"::1"}},
         {"firstpreferipv6", "mixed", {"::1"}},
@@ -93,7 +96,7 @@ TEST_F(Transport, AddressesComeInThePreferredOrder) {
         {"IPv4Only", "mixed", {"10.0.0.1", "10.0.0.2"}},
         {"IPv6Only", "mixed", {"::1", "::2"}},
     };
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         SCOPED_TRACE(row.preference);
         Address address(item, Address::ResolveStringToEnum(row.preference), row.host, 40000, nullptr);
         std::vector<std::string> order;
@@ -111,16 +114,20 @@ TEST_F(Transport, AddressesComeInThePreferredOrder) {
 TEST_F(Transport, ALookUpThatFindsNothingRaises) {
     runtime.hosts["none"] = {};
     EXPECT_EQ(errorOf([&] { Address(item, Resolve::All, "none", 1, nullptr); }),
-              "89001 Cannot resolve host name 'none' rc=-2: Name or service not known");
+              "89001 Cannot resolve host name 'none' "s +
+                  (onWindows ? "rc=11001: Host not found" : "rc=-2: Name or service not known"));
     EXPECT_THAT(errorOf([&] { Address(item, Resolve::IPv4Only, "::2", 1, nullptr); }),
-                StartsWith("89001 Cannot resolve host name '::2' rc=-"));
-    EXPECT_EQ(errorOf([&] { AddrInfoList::throwLookupError("db", EAI_SYSTEM, EMFILE); }),
-              "89002 Cannot resolve host name 'db' rc=-11: System error, errno=24: Too many open files");
+                StartsWith("89001 Cannot resolve host name '::2' rc="));
+    if (!onWindows)  // where no look-up ends so
+    {
+        EXPECT_EQ(errorOf([&] { AddrInfoList::throwLookupError("db", EAI_SYSTEM, EMFILE); }),
+                  "89002 Cannot resolve host name 'db' rc=-11: System error, errno=24: Too many open files");
+    }
 }
 
 TEST_F(Transport, AnAddressOfAnotherFamilyHasNeitherNameNorPort) {
-    sockaddr const local{AF_UNIX, "socket"};
-    Address const address(item, &local, sizeof local, nullptr);
+    const sockaddr local{AF_UNIX, "socket"};
+    const Address address(item, &local, sizeof local, nullptr);
     EXPECT_EQ(address.getFamily(), AF_UNIX);
     EXPECT_EQ(address.getHost().view(), "");
     EXPECT_EQ(address.getPort(), 0);
@@ -130,7 +137,7 @@ TEST_F(Transport, GoesOnToTheNextAddress) {
     runtime.traceEverything();
     create({"127.0.0.2", "127.0.0.1"});
     connect(20'000);
-    std::string const port = std::to_string(listener->port());
+    const std::string port = std::to_string(listener->port());
     EXPECT_THAT(runtime.trace, StartsWith("OS RESOLVING HOST NAME: db\n"
                                           "getaddrinfo RESOLVED ADDRESS: 127.0.0.2\n"
                                           "getaddrinfo RESOLVED ADDRESS: 127.0.0.1\n"
@@ -152,7 +159,8 @@ TEST_F(Transport, GoesOnToTheNextAddress) {
 }
 
 TEST_F(Transport, ARefusalNamesTheHostOnlyWhenItWasTheOnlyOne) {
-    std::string const refused = "89006 System call 'connect' failed, rc=111:Connection refused";
+    const std::string refused =
+        "89006 System call 'connect' failed, rc="s + (onWindows ? "10061" : "111") + ":Connection refused";
     create({"127.0.0.2"});
     EXPECT_EQ(errorOf([&] { connect(); }), refused + " {127.0.0.2:" + std::to_string(listener->port()) + "}");
     create({"127.0.0.2", "127.0.0.3"});
@@ -169,7 +177,7 @@ TEST_F(Transport, AddressesShareTheConnectTimeout) {
         std::uint32_t total;
         int wait;
     };
-    for (Case const row : {Case{10'000, 3333}, {2000, 1000}, {NO_TIMEOUT, -1}, {0, 0}}) {
+    for (const Case row : {Case{10'000, 3333}, {2000, 1000}, {NO_TIMEOUT, -1}, {0, 0}}) {
         std::vector<int> waits;
         runtime.hooks.poll = [&](short, int timeout) { waits.push_back(timeout); };
         create({"127.0.0.2", "127.0.0.3", "127.0.0.4"});
@@ -189,7 +197,7 @@ TEST_F(Transport, ALongTimeoutDoesNotBecomeAnEndlessOne) {
     runtime.hooks.poll = [&](short, int timeout) { waits.push_back(timeout); };
     create({"127.0.0.1"}, false);
     connect(3'000'000'000);
-    for (std::uint32_t const timeout : {3'000'000'000U, 0U, NO_TIMEOUT}) {
+    for (const std::uint32_t timeout : {3'000'000'000U, 0U, NO_TIMEOUT}) {
         socket->setTimeout(timeout);
         socket->send(buffer, 1, elapsed);
     }
@@ -204,8 +212,10 @@ TEST_F(Transport, OnlyTheTuningOfKeepAliveMayFail) {
     connectToPeer();
     EXPECT_THAT(options, ElementsAre(SO_KEEPALIVE, TCP_KEEPCNT));
     EXPECT_THAT(runtime.trace, HasSubstr("NonBlockingSocket::setsockopt() ::setsockopt() call failed with return code "
-                                         "-1, error code 22 (Invalid argument)\n"));
+                                         "-1, error code "s +
+                                         (onWindows ? "100" : "22 (Invalid argument)\n")));
 
+    testing::skipOnWindows("no option for the number of SYN packets");
     tcp.synCountSet = true;
     create();
     EXPECT_EQ(errorOf([&] { connect(); }),
@@ -237,17 +247,18 @@ TEST_F(Transport, SendsMoreThanTheSystemTakesAtOnce) {
     std::string received(sent.size(), '\0');
     {
         std::size_t count = 0;
-        std::jthread const reader([&] { peer.receive(received, count); });
+        const std::jthread reader([&] { peer.receive(received, count); });
         EXPECT_EQ(socket->send(sent.data(), sent.size(), elapsed), std::ssize(sent));
     }
     EXPECT_TRUE(received == sent);
 }
 
+#ifndef _WIN32
 TEST_F(Transport, SignalsDoNotPutATimeoutOff) {
-    testserver::Socket const peer = connectToPeer();
-    auto const previous = std::signal(SIGUSR1, [](int) {});
+    const testserver::Socket peer = connectToPeer();
+    const auto previous = std::signal(SIGUSR1, [](int) {});
     {
-        std::jthread const profiler([target = pthread_self()](std::stop_token const& stop) {
+        const std::jthread profiler([target = pthread_self()](const std::stop_token& stop) {
             while (!stop.stop_requested()) {
                 pthread_kill(target, SIGUSR1);
                 std::this_thread::sleep_for(1ms);
@@ -258,6 +269,18 @@ TEST_F(Transport, SignalsDoNotPutATimeoutOff) {
     }
     std::signal(SIGUSR1, previous);
 }
+
+TEST_F(Transport, SendingToAPeerThatHasGoneRaisesNoSignal) {
+    static std::atomic<bool> wasRaised = false;
+    const auto previous = std::signal(SIGPIPE, [](int) { wasRaised = true; });
+    connectToPeer(/*pollBeforeSend=*/false).close();
+    std::string error;
+    testing::yieldUntil([&] { return (error = errorOf([&] { socket->send("y", 1, elapsed); })) != "no error"; });
+    std::signal(SIGPIPE, previous);
+    EXPECT_THAT(error, StartsWith("89006 System call 'send' failed, rc=32"));
+    EXPECT_FALSE(wasRaised);
+}
+#endif
 
 TEST_F(Transport, TheProbeLeavesDataInTheSocket) {
     runtime.traceEverything();
@@ -274,13 +297,14 @@ TEST_F(Transport, TheProbeLeavesDataInTheSocket) {
 TEST_F(Transport, TheProbeFindsAPeerThatHasGone) {
     connectToPeer().close();
     awaitReadable();
-    std::string const closed = "89013 Socket closed by peer" + ends() + "}";
+    const std::string closed = "89013 Socket closed by peer" + ends() + "}";
     EXPECT_EQ(errorOf([&] { socket->checkDropped(); }), closed);
     EXPECT_EQ(errorOf([&] { socket->send("y", 1, elapsed); }), closed);
 }
 
 TEST_F(Transport, TheProbeNamesTheCallForWhichItFindsAReset) {
-    auto const errorAfterReset = [&](auto call) {
+    testing::skipOnWindows("Wine shows a reset as an orderly end");
+    const auto errorAfterReset = [&](auto call) {
         connectToPeer().reset();
         std::string error;
         testing::yieldUntil([&] { return (error = errorOf(call)) != "no error"; });
@@ -301,7 +325,8 @@ TEST_F(Transport, WithoutTheProbeASendToAClosedPeerEndsInAnErrorAndNoSignal) {
                       socket->send("y", 1, elapsed);
                   }
               }),
-              "89006 System call 'send' failed, rc=32:Broken pipe" + ends() + "}");
+              "89006 System call 'send' failed, rc="s +
+                  (onWindows ? "10054:Connection reset by peer" : "32:Broken pipe") + ends() + "}");
 }
 
 TEST_F(Transport, AnAbortHoldsUntilItIsResetEvenWithDataWaiting) {
@@ -309,7 +334,7 @@ TEST_F(Transport, AnAbortHoldsUntilItIsResetEvenWithDataWaiting) {
     peer.send("x");
     socket->abort();
     socket->abort();
-    std::string const aborted = "89010 Socket operation aborted by application request";
+    const std::string aborted = "89010 Socket operation aborted by application request";
     EXPECT_EQ(errorOf([&] { socket->receive(buffer, 1, elapsed); }), aborted);
     EXPECT_EQ(errorOf([&] { socket->send("y", 1, elapsed); }), aborted);
     socket->resetAbort();
@@ -324,7 +349,7 @@ TEST_F(Transport, DescribesItsServer) {
         SMVRRole role;
         std::string text;
     };
-    Case const cases[] = {
+    const Case cases[] = {
         {0x000FFFFF, "T1", SiteType::PRIMARY, SMVRRole::SOURCE, ""},
         {0xFFF00003, "", SiteType::NONE, SMVRRole::NONE,
          " TenantName:(none) SiteReplicationVolumeID:255:15:3 SiteType:NONE"},
@@ -336,7 +361,7 @@ TEST_F(Transport, DescribesItsServer) {
     connectToPeer();
     socket->setServerConnectionID(200001);
     socket->setSessionID(UINT64_MAX);
-    for (Case const& row : cases) {
+    for (const Case& row : cases) {
         Corvane::TopologyUpdateRecord record{Corvane::ServerSiteReplicaVolumeID(row.id), row.siteType, row.role};
         record.tenantName = row.tenant.data();
         record.tenantNameLength = static_cast<std::uint32_t>(row.tenant.size());
@@ -347,7 +372,7 @@ TEST_F(Transport, DescribesItsServer) {
 
 TEST(StopWatch, NeverTurnsALimitIntoNone) {
     using support::StopWatch;
-    std::uint64_t const now = StopWatch().start;
+    const std::uint64_t now = StopWatch().start;
     EXPECT_EQ(StopWatch::forTimeout(NO_TIMEOUT).remaining(), NO_TIMEOUT);
     EXPECT_FALSE(StopWatch(0, 0).expired());
     EXPECT_EQ(StopWatch(now - 1000, 10).remaining(), 0U);

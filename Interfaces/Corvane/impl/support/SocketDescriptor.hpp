@@ -7,14 +7,15 @@
 
 struct sockaddr;
 
-/// Something that a poll can wait for besides a socket.
+/// Something that a poll can wait for besides a socket. It is not `SystemClient::FileDescriptor`, which only closes a
+/// descriptor at the end of a scope.
 class FileDescriptor {
 public:
     virtual ~FileDescriptor() = default;
 
     /// Negative when nothing is pending.
     virtual std::int64_t read(void* buffer, std::size_t size) = 0;
-    virtual std::int64_t write(void const* data, std::size_t length) = 0;
+    virtual std::int64_t write(const void* data, std::size_t length) = 0;
 
     /// The descriptor to poll for readability.
     virtual int readHandle() const = 0;
@@ -25,21 +26,21 @@ class SocketDescriptor {
 public:
     virtual ~SocketDescriptor() = default;
 
-    virtual int setsockopt(int level, int option, void const* value, std::uint32_t length) = 0;
+    virtual int setsockopt(int level, int option, const void* value, std::uint32_t length) = 0;
     virtual int getsockopt(int level, int option, void* value, std::uint32_t* length) = 0;
     virtual int getsockname(sockaddr* address, std::uint32_t* length) = 0;
-    virtual int bind(sockaddr const* address, std::uint32_t length) = 0;
+    virtual int bind(const sockaddr* address, std::uint32_t length) = 0;
 
     /// Only starts the connection: it is decided once the socket is writable. Adds the microseconds in the call to
     /// `elapsed` unless that is null.
-    virtual int connect(sockaddr const* address, std::uint32_t length, std::int64_t* elapsed) = 0;
+    virtual int connect(const sockaddr* address, std::uint32_t length, std::int64_t* elapsed) = 0;
 
-    /// Waits at most `timeout` milliseconds, without limit for -1. Answers 0 when the time ran out.
+    /// Waits at most `timeout` milliseconds, without limit for -1. Returns 0 when the time ran out.
     virtual int poll(short events, int timeout) = 0;
     /// Raises ERR_NETWORK_SOCKET_ABORTED when `abortEvent` is readable, whether or not the socket is ready.
-    virtual int poll(short events, int timeout, FileDescriptor const& abortEvent) = 0;
+    virtual int poll(short events, int timeout, const FileDescriptor& abortEvent) = 0;
 
     /// `callName` is what an error calls the operation.
-    virtual int recv(void* buffer, int size, int flags, char const* callName) = 0;
-    virtual int send(void const* data, int length, int flags) = 0;
+    virtual int recv(void* buffer, int size, int flags, const char* callName) = 0;
+    virtual int send(const void* data, int length, int flags) = 0;
 };
