@@ -2,27 +2,28 @@
 // watch real sockets at work.
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "Interfaces/Corvane/impl/ClientRuntime.hpp"
-#include "Interfaces/Corvane/impl/TracerSource.hpp"
+#include "Interfaces/Corvane/impl/runtime/impl/ClientRuntime.hpp"
 #include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
 #include "Interfaces/Corvane/impl/support/NonBlockingSocket.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
 #include "testing/failing_allocator.hpp"
 
 namespace testing {
 
 /// The number and the message of the error that `action` raises: "89008 Socket closed by peer".
-template <class Action>
+template <std::invocable Action>
 std::string errorOf(Action action) {
     try {
         action();
-    } catch (zemtc::exception const& error) {
+    } catch (const zemtc::exception& error) {
         error.mark_processed();
         char text[1024] = "";
         error.begin()->expand(text, sizeof text);
@@ -40,11 +41,11 @@ struct SocketHooks {
 
 class WatchedSocket : public NonBlockingSocket {
 public:
-    WatchedSocket(SocketHooks const& hooks, Corvane::Runtime& runtime, int family, Corvane::TracerSource const* source)
+    WatchedSocket(const SocketHooks& hooks, Corvane::Runtime& runtime, int family, const Corvane::TracerSource* source)
         : NonBlockingSocket(Corvane::RuntimeItem(runtime), family, source), m_hooks(hooks) {}
 
-    int setsockopt(int level, int option, void const* value, std::uint32_t length) override {
-        m_hooks.setOption(option, *static_cast<int const*>(value));
+    int setsockopt(int level, int option, const void* value, std::uint32_t length) override {
+        m_hooks.setOption(option, *static_cast<const int*>(value));
         return NonBlockingSocket::setsockopt(level, option, value, length);
     }
 
@@ -53,26 +54,26 @@ public:
         return NonBlockingSocket::poll(events, timeout);
     }
 
-    int poll(short events, int timeout, FileDescriptor const& abortEvent) override {
+    int poll(short events, int timeout, const FileDescriptor& abortEvent) override {
         m_hooks.poll(events, timeout);
         return NonBlockingSocket::poll(events, timeout, abortEvent);
     }
 
-    int recv(void* buffer, int size, int flags, char const* callName) override {
-        int const count = NonBlockingSocket::recv(buffer, size, flags, callName);
+    int recv(void* buffer, int size, int flags, const char* callName) override {
+        const int count = NonBlockingSocket::recv(buffer, size, flags, callName);
         m_hooks.afterRecv();
         return count;
     }
 
 private:
-    SocketHooks const& m_hooks;
+    const SocketHooks& m_hooks;
 };
 
 /// What the system finds for several numeric addresses, one after the other. Those of another family are left out.
 class JoinedAddrInfoList : public Network::AddrInfoList {
 public:
-    JoinedAddrInfoList(std::vector<std::string> const& addresses, char const* service, addrinfo const& hints) {
-        for (std::string const& address : addresses) {
+    JoinedAddrInfoList(const std::vector<std::string>& addresses, const char* service, const addrinfo& hints) {
+        for (const std::string& address : addresses) {
             if (addrinfo* found = nullptr; ::getaddrinfo(address.c_str(), service, &hints, &found) == 0) {
                 m_found.emplace_back(found, &::freeaddrinfo);
             }
@@ -80,7 +81,7 @@ public:
     }
 
     void swap(zemtc::vector<addrinfo>& entries) override {
-        for (auto const& found : m_found) {
+        for (const auto& found : m_found) {
             entries.push_back(*found);
         }
     }
@@ -99,6 +100,7 @@ public:
     std::string trace;
     std::size_t flushedTraceLength = 0;
     std::uint32_t forkCount = 0;
+    zemtc::string osUsername = ClientRuntime::getOsUsername();
 
     /// For tests with one thread.
     void traceEverything() { m_recorder.getTraceStreamer().setFlags(0xFFFFFFF0); }
@@ -106,6 +108,7 @@ public:
     zemtc::allocator& global_allocator() override { return allocator; }
     Corvane::Factory& getFactory() override { return *this; }
     std::uint32_t getForkCount() override { return forkCount; }
+    const zemtc::string& getOsUsername() override { return osUsername; }
     Corvane::Tracer* getCurrentTracer() const override { return &m_recorder; }
     InterfacesCommon::TraceStreamer* getCurrentTraceStreamer() const override { return &m_recorder.getTraceStreamer(); }
 
@@ -114,25 +117,25 @@ private:
         explicit Recorder(NetworkRuntime& owner) : Tracer(zemtc::allocator::global_allocator()), runtime(owner) {}
         ~Recorder() override { getTraceStreamer().cleanupCurrentThread(); }
 
-        void write(char const* text, std::size_t length) override { runtime.trace.append(text, length); }
+        void write(const char* text, std::size_t length) override { runtime.trace.append(text, length); }
         void flushTrace() override { runtime.flushedTraceLength = runtime.trace.size(); }
 
         NetworkRuntime& runtime;
     };
 
-    Network::AddrInfoList* createAddrInfoList(zemtc::allocator& owner, char const* host, char const* service,
-                                              addrinfo const* hints) override {
+    Network::AddrInfoList* createAddrInfoList(zemtc::allocator& owner, const char* host, const char* service,
+                                              const addrinfo* hints) override {
         beforeLookUp();
         addrinfo numeric = *hints;
         numeric.ai_flags = AI_NUMERICHOST;
-        auto const known = hosts.find(host);
+        const auto known = hosts.find(host);
         return known != hosts.end()
                    ? zemtc::make_auto<JoinedAddrInfoList>(owner, known->second, service, numeric).release()
                    : ClientFactory::createAddrInfoList(owner, host, service, &numeric);
     }
 
     NonBlockingSocket* createNonBlockingSocket(Runtime& runtime, zemtc::allocator& owner, int family,
-                                               TracerSource const* source) override {
+                                               const TracerSource* source) override {
         return zemtc::make_auto<WatchedSocket>(owner, hooks, runtime, family, source).release();
     }
 

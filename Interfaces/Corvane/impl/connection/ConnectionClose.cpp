@@ -1,0 +1,168 @@
+// The end of a connection's use: the last COMMIT or ROLLBACK, the DISCONNECT, and the sockets.
+#include "BasisClient/Synchronization/LockedScope.hpp"
+#include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
+#include "Interfaces/Corvane/impl/statement/ParseInfoCache.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
+#include "protocol/SessionParts.hpp"
+
+namespace Corvane {
+namespace {
+
+using namespace Communication::Protocol;
+using InterfacesCommon::TracedCall;
+using SynchronizationClient::LockedScope;
+
+bool isConnectionDown(const Error& errors) noexcept {
+    return SqlCode::isConnectionDown(errors.getErrorCode());
+}
+
+}  // namespace
+
+Corvane_Retcode Connection::close(const CloseSwitches& switches) {
+    const TracedCall call(getTraceStreamer(), "Connection::close", this);
+    const LockedScope requestScope(m_stateMutex);
+    if (!switches.skipServerRequests) {
+        receiveAndCachePrefetchReplyBeforeChangeTxn();  // it would count as another thread's running request
+    }
+    const LockedScope cancelScope(m_closeMutex);
+    resetDiagnostics();
+    TRACE_FORCED(
+        this, DISTRIBUTION_ERROR,
+        zemtc::endl
+            << TraceEvent(switches.byApplication ? "::CLOSE CONNECTION (DISCONNECT BY APP)" : "::CLOSE CONNECTION",
+                          this));
+    if (m_parseInfoCache) {
+        m_parseInfoCache->printSize();
+    }
+
+    if (isClosed()) {
+        const Corvane_Retcode result = closeWithoutServer(switches);
+        if (switches.byApplication && !switches.keepSession) {
+            release(false);
+            init(switches);
+        }
+        return call.returns(result);
+    }
+
+    const Corvane_Retcode result =
+        m_poolID != 0 && switches.byApplication ? closeForPool(switches) : closeSessions(switches);
+    m_server.disconnectTime.setToNow();
+    TRACE_LINE(this, DISTRIBUTION_INFO, TraceEvent("::CLOSE CONNECTION END", m_server.disconnectTime, this));
+    return call.returns(result);
+}
+
+Corvane_Retcode Connection::closeWithoutServer(const CloseSwitches& switches) {
+    if (switches.commit && m_transaction.hasLostWrites()) {
+        return reportLostWrites(m_diag);
+    }
+    if (switches.commit && m_transaction.isWriteTransaction()) {
+        m_diag.errors.setRuntimeError(*this, ErrorCode::SessionNotConnected);
+        return CORVANE_NOT_OK;
+    }
+    return CORVANE_OK;
+}
+
+Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
+    Corvane_Retcode result = CORVANE_OK;
+    if (switches.skipServerRequests || m_settings.dropsSuppressed || m_execution.isExecuting()) {
+        result = closeWithoutServer(switches);
+    } else {
+        result = endLastTransaction(switches.commit, m_settings.disconnectRollback);
+        if (!succeeded(result) && switches.commit) {
+            m_settings.dropsSuppressed = false;  // or the next close would take the commit for done
+            return CORVANE_NOT_OK;
+        }
+        if (!succeeded(result) && !isConnectionDown(m_diag.errors)) {
+            return CORVANE_NOT_OK;
+        }
+        if (isConnectionDown(m_diag.errors)) {
+            result = CORVANE_OK;
+        } else if (isDisconnectEnabled() && !tryDisconnect()) {
+            return CORVANE_NOT_OK;
+        }
+    }
+    release(switches.keepSession);
+    init(switches);
+    return result;
+}
+
+Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
+    const Corvane_Retcode result = endLastTransaction(switches.commit, true);
+    const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_xopenInProgress;
+    if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
+                             m_connectProperties.put("autocommit", m_autocommitOfConnect ? "1" : "0");
+                             endUse(switches);
+                             return CORVANE_OK;
+                         }) == CORVANE_OK) {
+        ++m_settings.initCount;
+        m_settings.autocommit = m_autocommitOfConnect;
+        m_settings.dropsSuppressed = false;
+        return result;
+    }
+
+    // Nobody may inherit another user's session, an open transaction, or an X/Open branch, which a ROLLBACK doesn't
+    // end. The pool discards a closed connection.
+    release(false);
+    init(switches);
+    return !switches.commit && isConnectionDown(m_diag.errors) ? CORVANE_OK : result;
+}
+
+Corvane_Retcode Connection::endLastTransaction(bool withCommit, bool withRollback) {
+    m_settings.dropsSuppressed = true;
+    return guarded(*this, m_diag.errors, [&] {
+        if (withCommit) {
+            return commit();
+        }
+        return withRollback ? rollback() : CORVANE_OK;
+    });
+}
+
+bool Connection::tryDisconnect() {
+    try {
+        doDisconnect();  // whatever the server has got of it, the socket closes next
+        return true;
+    } catch (const zemtc::bad_alloc&) {
+        m_diag.errors.addMemoryAllocationFailed();
+        return false;
+    }
+}
+
+Corvane_Retcode Connection::doDisconnect() {
+    const TracedCall call(getTraceStreamer(), "Connection::doDisconnect", this);
+    TRACE_LINE(this, SQL_INFO, TraceEvent("::DISCONNECT", this));
+
+    const auto addCookie = [this](Corvane::RequestPacket& /*request*/, RequestSegment& segment) {
+        const SessionCookie& cookie = m_logon.sessionCookie;
+        if (!isServerSupportsDisconnectSessionCookie() || !cookie.isPresent || m_isCancelConnection) {
+            return true;
+        }
+        SessionCookiePart part(segment.AddPart(PartKindEnum::SESSION_COOKIE));
+        if (part.addCountedOption(SessionCookieEnum::Cookie, OptionValue::Binary(cookie.bytes, SessionCookie::SIZE)) !=
+            PI_OK) {
+            m_diag.errors.setRuntimeError(*this, ErrorCode::RequestBuildFailed, "unable to add SessionCookie part");
+            return false;
+        }
+        segment.ClosePart(part);
+        return true;
+    };
+    const RequestHead head{.type = MessageTypeEnum::DISCONNECT,
+                           .failureText = "unable to add Disconnect segment",
+                           .flags = ExecutionFlags::DISCONNECT,
+                           .commit = CommitFlag::Off,
+                           .allowSessionFallback = true};
+    std::int32_t id = getPrimaryConnection();
+    Corvane::ReplyPacket reply;
+    const Corvane_Retcode result = executeRequest(id, head, reply, m_diag, addCookie);
+
+    if (!succeeded(result) && m_diag.errors.getErrorCode() == SqlCode::SESSION_RECONNECTED) {
+        TRACE_FORCED(this, DISTRIBUTION_ERROR,
+                     "::RECONNECT ERROR CLEARED - disconnect/vexaexecute - " << InterfacesCommon::currenttime);
+        resetDiagnostics();
+        return call.returns(CORVANE_OK);
+    }
+    return call.returns(result);
+}
+
+}  // namespace Corvane

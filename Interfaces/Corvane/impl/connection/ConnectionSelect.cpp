@@ -1,0 +1,232 @@
+#include <iterator>
+
+#include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
+#include "protocol/RoutingParts.hpp"
+#include "zemt/ext/buffer_stream.hpp"
+
+namespace Corvane {
+namespace {
+
+using InterfacesCommon::TracedCall;
+using ServerID = ServerSiteReplicaVolumeID;
+
+Connection::Target candidate(const Connection& connection, const Connection::Target& target, bool fallBackToSibling) {
+    return fallBackToSibling ? connection.routeTo(target).sibling() : target;
+}
+
+/// Returns an id that names nothing when there is no such session.
+ServerID serverOf(const PhysicalConnectionSet& sessions, std::int32_t id) {
+    const PhysicalConnection* const session = sessions.find(id);
+    return session != nullptr ? session->getLocation()->siteReplicaVolumeID() : ServerID();
+}
+
+}  // namespace
+
+// ---- One target
+
+std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isUpdateCommand,
+                                                  Diagnostics& diagnostics) {
+    const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnection", this);
+    TRACE_LINE(this, METHOD_DEBUG,
+               "siteTypeReplicaRoleVolumeId=" << target << zemtc::endl
+                                              << "isUpdateCommand=" << isUpdateCommand);
+
+    const bool isHintRoute = routeTo(target).isHintRoute();
+    if (m_settings.isTopologyIgnored() ||
+        !(m_settings.hasStatementDistribution() || (isHintRoute && isHintRoutingSupported()))) {
+        return call.returns(getPrimaryConnection());
+    }
+    if (isHintRoute && !shouldQSROrSMVRRoute()) {
+        return call.returns(getPrimaryOrSourceSiblingConnection(target));
+    }
+
+    if (const std::int32_t id = getOrOpenConnection(target, diagnostics); id != 0) {
+        return call.returns(joinToCurrentTransaction(id, isUpdateCommand, diagnostics));
+    }
+    if (zemtc::ostream* const stream = traceStream(this, Channel::DISTRIBUTION_INFO)) {
+        *stream << "NOT ROUTING: getOrOpenConnection FAILED trying to route to " << target << zemtc::endl;
+        m_systemInfo.traceTopology(getTracer());
+    }
+    return call.returns(getPrimaryConnection());
+}
+
+// ---- One of several targets
+
+std::int32_t Connection::selectPhysicalConnection(const Targets& targets, std::uint32_t& locationIndex,
+                                                  bool isUpdateCommand, Diagnostics& diagnostics) {
+    const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnection", this);
+    TRACE_LINE(this, METHOD_DEBUG,
+               "locationIndex=" << locationIndex << zemtc::endl
+                                << "isUpdateCommand=" << isUpdateCommand);
+    if (targets.empty()) {
+        return call.returns(getPrimaryConnection());
+    }
+    const RouteKind route = routeTo(*targets.begin());
+    if (!m_settings.hasStatementDistribution() && !(route.isHintRoute() && isHintRoutingSupported())) {
+        return call.returns(getPrimaryConnection());
+    }
+
+    const bool fallBack = route.isHintRoute() && !shouldQSROrSMVRRoute();
+    if (fallBack) {
+        remarkOnRefusedHintRoute(route);
+    }
+    switch (m_settings.partitionSelectStrategy) {
+    case PartitionSelectStrategy::RoundRobin:
+        return call.returns(
+            selectPhysicalConnectionRoundRobin(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+    case PartitionSelectStrategy::SelectOne:
+        return call.returns(
+            selectPhysicalConnectionSelectOne(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+    default: return call.returns(selectPhysicalConnectionFirstFit(targets, isUpdateCommand, diagnostics, fallBack));
+    }
+}
+
+void Connection::remarkOnRefusedHintRoute(const RouteKind& route) {
+    const bool writing = m_transaction.isWriteTransaction();
+    if (collectsRoutingInfo() && (writing || getTransactionIsolation() > 1)) {
+        zemtc::buffer_stream<128> text;
+        text << "The client did not " << route.name() << " route to the " << route.destination() << " because "
+             << (writing ? "a write transaction was in progress" : "the isolation level was increased");
+        addRoutingRemark(RoutingInfo::Type::AA_FALLBACK_REASON, text.c_str());
+    }
+}
+
+std::int32_t Connection::selectPhysicalConnectionRoundRobin(const Targets& targets, std::uint32_t& locationIndex,
+                                                            bool isUpdateCommand, Diagnostics& diagnostics,
+                                                            bool fallBackToSibling) {
+    std::uint32_t index = locationIndex < targets.size() ? locationIndex : 0;
+    if (locationIndex == NO_LOCATION_INDEX) {
+        nextRandomLocationIndex(index, targets);
+    }
+    const Target target = candidate(*this, *std::next(targets.begin(), index), fallBackToSibling);
+    locationIndex = index + 1 < targets.size() ? index + 1 : 0;
+    if (targets.size() > 1) {
+        TRACE_LINE(this, DISTRIBUTION_DEBUG,
+                   "SELECTING ROUND ROBIN PCONN FOR " << target << zemtc::endl
+                                                      << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
+                                                      << " PREV INDEX: " << index << ", NEXT INDEX: " << locationIndex
+                                                      << ')');
+    }
+    return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+}
+
+std::int32_t Connection::selectPhysicalConnectionSelectOne(const Targets& targets, std::uint32_t& locationIndex,
+                                                           bool isUpdateCommand, Diagnostics& diagnostics,
+                                                           bool fallBackToSibling) {
+    if (locationIndex >= targets.size()) {
+        nextRandomLocationIndex(locationIndex, targets);
+    }
+    const Target target = candidate(*this, *std::next(targets.begin(), locationIndex), fallBackToSibling);
+    if (targets.size() > 1) {
+        TRACE_LINE(this, DISTRIBUTION_DEBUG,
+                   "SELECTING ONE PCONN FOR " << target << zemtc::endl
+                                              << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
+                                              << " INDEX: " << locationIndex << ')');
+    }
+    return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+}
+
+std::int32_t Connection::selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
+                                                          Diagnostics& diagnostics, bool fallBackToSibling) {
+    for (const Target& entry : targets) {
+        const Target target = candidate(*this, entry, fallBackToSibling);
+        if (m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target) != 0) {
+            return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        }
+    }
+    for (const Target& entry : targets) {
+        const Target target = candidate(*this, entry, fallBackToSibling);
+        const bool opened = openConnection(target, diagnostics, /*skipReadinessChecks=*/false) != 0;
+        if (!opened) {
+            TRACE_FORCED(this, DISTRIBUTION_ERROR,
+                         "ATTEMPT TO CREATE SECONDARY CONNECTION TO "
+                             << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
+        }
+        // An error that stayed would fail the next attempt, and start the back-off of a healthy server.
+        diagnostics.downgradeToWarnings(false);
+        if (opened) {
+            return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        }
+    }
+    return getPrimaryConnection();
+}
+
+// ---- All of several targets
+
+bool Connection::getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const Targets& targets, bool isUpdateCommand,
+                                           Diagnostics& diagnostics) {
+    const TracedCall call(getTraceStreamer(), "Connection::getAllPhysicalConnections", this);
+    TRACE_LINE(this, METHOD_DEBUG, "isUpdateCommand=" << isUpdateCommand);
+    ids.clear();
+    if (!m_settings.hasStatementDistribution() || targets.empty()) {
+        ids.insert(getPrimaryConnection());
+        return call.returns(true);
+    }
+
+    receiveAndCachePrefetchReplyBeforeChangeTxn();
+    const auto add = [&](const Target& target) {
+        const std::int32_t id = selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        ids.insert(id);
+        return id != 0;
+    };
+    // The first session starts the transaction that the others join.
+    const bool complete = add(*targets.begin()) &&
+                          (targets.size() == 1 || m_transaction.isDistributed() || succeeded(xaStart(diagnostics))) &&
+                          std::all_of(std::next(targets.begin()), targets.end(), add);
+    if (!complete) {
+        ids.clear();
+    }
+    return call.returns(complete);
+}
+
+// ---- A site that the application forces
+
+std::int32_t Connection::selectPhysicalConnectionForceRouted(Diagnostics& diagnostics, std::uint8_t siteID) {
+    const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnectionForceRouted", this);
+    const std::uint32_t site = siteID;
+    TRACE_LINE(this, METHOD_DEBUG, "siteId=" << site);
+    TRACE_LINE(this, DISTRIBUTION_WARNING, "ATTEMPTING TO FORCE ROUTE TO SITE ID: " << site);
+    if (!canDoForceRoute()) {
+        diagnostics.errors.setRuntimeError(*this, getForceRoutedErrorCode());
+        return call.returns(0);
+    }
+    const SystemInfo::SiteMap& sites = m_systemInfo.siteTypeBySiteID();
+    TRACE_LINE(this, DISTRIBUTION_WARNING, "SITE ID TO SITE TYPE MAP: " << sites);
+    if (sites.find(siteID) == sites.end()) {
+        diagnostics.errors.setRuntimeError(*this, ErrorCode::ForceRoutingInvalidSite);
+        return call.returns(0);
+    }
+
+    const std::uint32_t volume = serverOf(m_physicalConnections, getPrimaryConnection()).volume();
+    const Target target = Target::getSiteTypeReplicaRoleVolumeID(ServerID(site << 24 | volume), m_systemInfo);
+    const std::int32_t id =
+        routeTo(target).staysOnSite() ? getPrimaryConnection() : getOrOpenForcedConnection(target, siteID, diagnostics);
+    TRACE_LINE(this, DISTRIBUTION_INFO,
+               "  CONNECTION FOR FORCE ROUTED: " << zemtc::endl
+                                                 << "  SITE ID       : " << site << zemtc::endl
+                                                 << "  ROUTE DEST    : " << target << zemtc::endl
+                                                 << "  CONNECTION ID : " << id);
+    return call.returns(id);
+}
+
+/// A session to fall back to won't do: it has to be on that very site.
+std::int32_t Connection::getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
+                                                   Diagnostics& diagnostics) {
+    std::int32_t id = m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target);
+    if (id == 0) {
+        id = openConnection(target, diagnostics, /*skipReadinessChecks=*/true);
+    }
+    if (id == 0) {
+        TRACE_FORCED(
+            this, DISTRIBUTION_ERROR,
+            "ATTEMPT TO FORCE ROUTE TO " << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
+    }
+    if (serverOf(m_physicalConnections, id).site() != siteID) {
+        diagnostics.errors.setRuntimeError(*this, ErrorCode::ForceRoutingInvalidSite);
+        return 0;
+    }
+    return id;
+}
+
+}  // namespace Corvane

@@ -1,0 +1,404 @@
+#include "Interfaces/Corvane/impl/connection/Xid.hpp"
+#include "testing/api_fixture.hpp"
+#include "testing/run_command.hpp"
+#include "testing/skip.hpp"
+#include "testing/temporary_directory.hpp"
+
+namespace Corvane {
+namespace {
+
+using namespace testserver;
+using testing::errorOf;
+using testing::StartsWith;
+
+class TransactionsTest : public testing::ApiFixture {
+protected:
+    using ApiFixture::ApiFixture;
+
+    void SetUp() override {
+        server.execute(
+            "CREATE TABLE T (ID INTEGER); CREATE TABLE MANY AS WITH RECURSIVE N(I) AS "
+            "(SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I FROM N");
+        ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);
+    }
+
+    std::string stored() { return server.query("SELECT COUNT(*) FROM T"); }
+    std::size_t sent(MessageType type) { return server.journal().requests(type).size(); }
+
+    /// Leaves a query open with a FETCH on the wire.
+    bool startPrefetch() {
+        if (!succeeded(prepared->execute("SELECT * FROM MANY"))) {
+            return false;
+        }
+        Corvane_ResultSet* const rows = prepared->getResultSet();
+        rows->setFetchSize(60);
+        while (connection->getInternalConnectionPtr()->getOutstandingPrefetch() == nullptr) {
+            if (rows->next() != CORVANE_OK) {
+                return false;
+            }
+        }
+        return true;
+    }
+};
+
+TEST_F(TransactionsTest, RowsAreStoredByCommitAndByAutoCommitButNotByRollback) {
+    run("INSERT INTO T VALUES (1)");
+    EXPECT_EQ(connection->getTransactionStatus(), 2);
+    EXPECT_EQ(stored(), "0");
+    EXPECT_EQ(connection->rollback(), CORVANE_OK);
+    EXPECT_EQ(connection->getTransactionStatus(), 0);
+
+    run("INSERT INTO T VALUES (2)");
+    EXPECT_EQ(connection->commit(), CORVANE_OK);
+    EXPECT_EQ(stored(), "1");
+    const RequestPart options = *server.journal().requests(MessageType::Commit).at(0).find(PartKind::CommitOptions);
+    EXPECT_EQ(options.arguments, 0);
+
+    run("INSERT INTO T VALUES (3)");
+    connection->setAutoCommit(true);
+    connection->setAutoCommit(true);
+    EXPECT_EQ(stored(), "2");
+    EXPECT_EQ(sent(MessageType::Commit), 2U);
+}
+
+TEST_F(TransactionsTest, CommitStatementIsCountedOnce) {
+    run("INSERT INTO T VALUES (1)");
+    run("COMMIT");
+    EXPECT_EQ(connection->getCounter(CORVANE_PROFILE_COMMITS), 1U);
+}
+
+TEST_F(TransactionsTest, CommitThatSucceedsHasHappenedWhereverTheSocketDrops) {
+    for (const Action& loss : {closesBefore(), closesAfter(0)}) {
+        for (std::size_t request = 1; request <= 6; ++request) {
+            SCOPED_TRACE(request);
+            server.clearRules();
+            environment.releaseConnection(connection);
+            server.journal().awaitOpenSessions(0);
+            server.execute("DELETE FROM T");
+            connection = environment.createConnection();
+            ASSERT_EQ(connect(), CORVANE_OK);
+            server.once(When::anyRequest().nth(request), loss);
+
+            const bool allWent = succeeded(run("INSERT INTO T VALUES (1)")) && startPrefetch() &&
+                                 succeeded(run("INSERT INTO T VALUES (2)"));
+            const bool committed = succeeded(connection->commit());
+            const bool committedAgain = succeeded(connection->commit());
+            if (request > 1 && (committed || committedAgain)) {
+                EXPECT_TRUE(allWent);
+                EXPECT_EQ(stored(), "2");
+            }
+        }
+    }
+}
+
+TEST_F(TransactionsTest, LossThatOnlyAPrefetchHasSeenFailsTheNextStatementOnce) {
+    run("INSERT INTO T VALUES (1)");
+    server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+    ASSERT_TRUE(startPrefetch());
+    prepared->getResultSet()->close();
+
+    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+    EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_OK);
+    EXPECT_EQ(connection->commit(), CORVANE_OK);
+    EXPECT_EQ(server.query("SELECT * FROM T"), "3");
+}
+
+TEST_F(TransactionsTest, LossThatOnlyTheCloseOfACursorHasSeenFailsTheNextStatement) {
+    const std::function<void(Corvane_Statement*)> closes[] = {
+        [](Corvane_Statement* reader) { reader->getResultSet()->close(); },
+        [](Corvane_Statement* reader) { reader->execute("SELECT 1"); },
+        [&](Corvane_Statement* reader) { connection->releaseStatement(reader); },
+    };
+    for (const Action& loss : {closesBefore(), failsWith({129, "rolled back"})}) {
+        for (const auto& close : closes) {
+            SCOPED_TRACE(&close - closes);
+            Corvane_Statement* const reader = connection->createStatement();
+            ASSERT_TRUE(succeeded(run("INSERT INTO T VALUES (1)")));
+            ASSERT_EQ(reader->execute("SELECT * FROM MANY"), CORVANE_OK);
+            server.once(MessageType::CloseResultSet, loss, rollsBack());
+            close(reader);
+
+            const bool wasTold = &close == &closes[1] && reader->error().getErrorCode() == -10807;
+            EXPECT_NE(succeeded(run("INSERT INTO T VALUES (2)")), !wasTold);
+            EXPECT_EQ(connection->rollback(), CORVANE_OK);
+        }
+    }
+}
+
+TEST_F(TransactionsTest, RowsThatAreReadAfterAnUnseenLossDoNotHideIt) {
+    run("INSERT INTO T VALUES (1)");
+    ASSERT_TRUE(startPrefetch());
+    Corvane_Statement* const reader = connection->createStatement();
+    ASSERT_EQ(reader->execute("SELECT * FROM MANY"), CORVANE_OK);
+    server.once(MessageType::CloseResultSet, closesBefore());
+    connection->releaseStatement(reader);
+
+    Corvane_ResultSet* const rows = prepared->getResultSet();
+    for (int row = 0; row < 70; ++row) {
+        if (!succeeded(rows->next())) {
+            EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+            return;
+        }
+    }
+    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+}
+
+TEST_F(TransactionsTest, AfterALossOnlyRollbackOrNewWorkMakesCommitPossible) {
+    for (const bool rollsBack : {true, false}) {
+        run("INSERT INTO T VALUES (1)");
+        server.once(MessageType::Commit, closesBefore());
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        const std::size_t commits = sent(MessageType::Commit);
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10807 "));
+        EXPECT_EQ(sent(MessageType::Commit), commits);
+
+        EXPECT_TRUE(succeeded(rollsBack ? connection->rollback() : run("INSERT INTO T VALUES (2)")));
+        EXPECT_EQ(connection->commit(), CORVANE_OK);
+    }
+    EXPECT_EQ(server.query("SELECT * FROM T"), "2");
+}
+
+TEST_F(TransactionsTest, WritesThatTheServerRolledBackAreNotCommittedByTryingAgain) {
+    const std::pair<MessageType, ErrorLevel> failures[] = {{MessageType::Commit, ErrorLevel::Error},
+                                                           {MessageType::Commit, ErrorLevel::Fatal},
+                                                           {MessageType::ExecuteDirect, ErrorLevel::Fatal}};
+    for (const auto& [request, level] : failures) {
+        run("INSERT INTO T VALUES (1)");
+        server.once(request, failsWith({129, "rolled back", level}), rollsBack());
+        EXPECT_EQ(request == MessageType::Commit ? connection->commit() : run("INSERT INTO T VALUES (2)"),
+                  CORVANE_NOT_OK);
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10807 "));
+        EXPECT_EQ(connection->rollback(), CORVANE_OK);
+        EXPECT_EQ(connection->commit(), CORVANE_OK);
+    }
+    EXPECT_EQ(stored(), "0");
+}
+
+TEST_F(TransactionsTest, CommitStatementFailsWhereCommitWould) {
+    for (const bool losesSession : {true, false}) {
+        run("INSERT INTO T VALUES (1)");
+        if (losesSession) {
+            server.once(When::sql("INSERT INTO T VALUES (2)"), closesBefore());
+            EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+        } else {
+            server.once(When::sql("COMMIT"), rollsBack());
+        }
+        EXPECT_EQ(run("COMMIT"), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+        EXPECT_EQ(statement->getRowStatus()[0], CORVANE_EXECUTE_FAILED);
+        EXPECT_EQ(prepared->execute("COMMIT"), CORVANE_NOT_OK);
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+
+        EXPECT_EQ(run("ROLLBACK"), CORVANE_OK) << errorOf(statement);
+        EXPECT_EQ(run("COMMIT"), CORVANE_OK) << errorOf(statement);
+    }
+    EXPECT_EQ(stored(), "0");
+}
+
+TEST_F(TransactionsTest, CommitWithoutWritesSurvivesAReconnect) {
+    server.once(MessageType::Commit, closesBefore());
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(query("SELECT 1"), "1");
+}
+
+TEST_F(TransactionsTest, RefusedCommitFailsWhateverElseItsReplyBrings) {
+    ASSERT_EQ(connect({{"statementCacheSize", "5"}, {"maxLazyDroppedStatements", "0"}}), CORVANE_OK);
+    prepared->prepare("INSERT INTO T VALUES (1)");
+    prepared->execute();
+    prepared->prepare("SELECT 1");
+    server.once(MessageType::Commit, failsWith({131, "no"}), rollsBack(),
+                addsPart(ReplyPart::options(PartKind::StatementContext, {Option::string(3, "OTHER")})));
+    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+    EXPECT_EQ(errorOf(connection), "131 no");
+}
+
+TEST(Transactions, TheSqliteProgramFindsOnlyWhatWasCommitted) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || !defined(__x86_64__)
+    GTEST_SKIP() << "other programs are asked in the plain build only";
+#endif
+    testing::skipOnWindows("the sqlite3 program");
+    const testing::TemporaryDirectory directory;
+    Settings settings = testing::quickServer();
+    settings.database = directory.path("data");
+    CheckedServer server(settings);
+    server.execute("CREATE TABLE T (ID INTEGER)");
+    const auto stored = [&] { return testing::runCommand("sqlite3 '" + settings.database + "' 'SELECT * FROM T'"); };
+
+    testing::NetworkRuntime runtime;
+    Corvane_Environment environment(&runtime);
+    Corvane_Connection* const connection = environment.createConnection();
+    ASSERT_EQ(connection->connect(server.address().c_str(), "", "DEMO", "Secret1"), CORVANE_OK);
+    Corvane_Statement* const statement = connection->createStatement();
+    statement->execute("INSERT INTO T VALUES (1)");
+    connection->rollback();
+    statement->execute("INSERT INTO T VALUES (2)");
+    EXPECT_EQ(stored(), "0\n");
+    connection->commit();
+    EXPECT_EQ(stored(), "0\n2\n");
+}
+
+// ---- X/Open
+
+constexpr auto XOPEN_START = static_cast<MessageType>(83);
+constexpr auto XOPEN_COMMIT = static_cast<MessageType>(86);
+constexpr auto XOPEN_RECOVER = static_cast<MessageType>(88);
+constexpr auto XA_INFO = static_cast<PartKind>(70);
+
+Settings withXOpen() {
+    Settings settings = testing::quickServer();
+    settings.connectOptions = {Option::boolean(39, true)};
+    return settings;
+}
+
+/// The branch "abc", "de" as it travels.
+Bytes wireXid(char gtridLength = 3) {
+    Bytes bytes = fromHex(
+                      "07000000"
+                      "03000000"
+                      "02000000") +
+                  "abcde" + Bytes(123, '\0');
+    bytes[4] = gtridLength;
+    return bytes;
+}
+
+class XOpenTest : public TransactionsTest {
+protected:
+    XOpenTest() : TransactionsTest(withXOpen()) {
+        std::memset(xid.data, 'x', sizeof xid.data);
+        std::memcpy(xid.data, "abc", 3);
+        std::memcpy(xid.data + 64, "de", 2);
+    }
+
+    Corvane_Xid xid{7, 3, 2, {}};
+};
+
+TEST_F(XOpenTest, CallsSendTheBranchAndTheirOptions) {
+    server.always([](const Request& request) { return request.find(XA_INFO) != nullptr; }, answers(Reply()));
+    const Bytes branch = fromHex(
+                             "04"
+                             "04"
+                             "0100000000000000"
+                             "05"
+                             "21"
+                             "8c00") +
+                         wireXid();
+    Corvane_XidList list;
+    const std::tuple<std::function<Corvane_Retcode()>, int, Bytes> calls[] = {
+        {[&] { return connection->xaStart(&xid, CORVANE_TMJOIN); }, 83, branch + fromHex("010300002000")},
+        {[&] { return connection->xaEnd(&xid, CORVANE_TMFAIL); }, 84, branch + fromHex("010300000020")},
+        {[&] { return connection->xaPrepare(&xid); }, 85, branch},
+        {[&] { return connection->xaCommit(&xid, true); }, 86, branch + fromHex("031c01")},
+        {[&] { return connection->xaRollback(&xid); }, 87, branch},
+        {[&] { return connection->xaRecover(CORVANE_TMSTARTRSCAN, &list); }, 88, fromHex("010300000001")},
+        {[&] { return connection->xaForget(&xid); }, 89, branch},
+    };
+    for (const auto& [call, type, data] : calls) {
+        EXPECT_EQ(call(), CORVANE_OK) << errorOf(connection);
+        const Request request = server.journal().requests().back();
+        EXPECT_EQ(static_cast<int>(request.type), type);
+        EXPECT_FALSE(request.commits);
+        EXPECT_EQ(toHex(request.find(XA_INFO)->data), toHex(data));
+    }
+}
+
+TEST_F(XOpenTest, WrongArgumentsSendNothing) {
+    recordTrace();
+    const std::size_t requests = server.journal().requests().size();
+    Corvane_Xid tooLong{7, INT32_MAX, 0, {}};
+    Corvane_Xid negative{7, 0, -1, {}};
+    Corvane_XidList list;
+    const std::pair<std::function<Corvane_Retcode()>, const char*> calls[] = {
+        {[&] { return connection->xaPrepare(nullptr); }, "-10305 "},
+        {[&] { return connection->xaPrepare(&tooLong); }, "-10307 "},
+        {[&] { return connection->xaPrepare(&negative); }, "-10307 "},
+        {[&] { return connection->xaStart(&xid, CORVANE_TMSUCCESS); }, "-10716 "},
+        {[&] { return connection->xaEnd(&xid, CORVANE_TMNOFLAGS); }, "-10716 "},
+        {[&] { return connection->xaRecover(static_cast<XaTransactionFlags>(0x01800000), &list); }, "-10716 "},
+        {[&] { return connection->xaRecover(CORVANE_TMNOFLAGS, nullptr); }, "-10305 "},
+        {[&] { return connection->setAutoCommit(true), connection->xaStart(&xid, CORVANE_TMNOFLAGS); }, "-10717 "},
+    };
+    for (const auto& [call, error] : calls) {
+        EXPECT_EQ(call(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith(error));
+    }
+    EXPECT_EQ(server.journal().requests().size(), requests);
+}
+
+TEST_F(XOpenTest, OpenBranchForbidsAutoCommitUntilItsSessionIsLost) {
+    server.always(XOPEN_START, answers(Reply()));
+    ASSERT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK);
+    connection->setAutoCommit(true);
+    EXPECT_THAT(errorOf(connection), StartsWith("-10718 "));
+
+    server.once(XOPEN_COMMIT, closesBefore());
+    EXPECT_EQ(connection->xaCommit(&xid, false), CORVANE_NOT_OK);
+    EXPECT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+}
+
+TEST_F(XOpenTest, NothingOfABranchRunsOutsideItWhenItsSessionIsLost) {
+    for (const bool hasWritten : {true, false}) {
+        SCOPED_TRACE(hasWritten);
+        ASSERT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+        if (hasWritten) {
+            EXPECT_EQ(run("INSERT INTO T VALUES (1)"), CORVANE_OK);
+        }
+        server.once(MessageType::ExecuteDirect, closesBefore());
+        for (int repetition = 3; repetition > 0; --repetition) {
+            EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+            EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+        }
+        EXPECT_EQ(connection->xaEnd(&xid, CORVANE_TMFAIL), CORVANE_NOT_OK);
+    }
+
+    ASSERT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->xaEnd(&xid, CORVANE_TMSUCCESS), CORVANE_OK);
+    EXPECT_EQ(connection->xaCommit(&xid, true), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(server.query("SELECT ID FROM T"), "3");
+}
+
+TEST_F(XOpenTest, NoCallSucceedsOnASessionThatWasLost) {
+    Corvane_XidList list;
+    const std::function<Corvane_Retcode()> calls[] = {
+        [&] { return connection->xaStart(&xid, CORVANE_TMNOFLAGS); },
+        [&] { return connection->xaEnd(&xid, CORVANE_TMSUCCESS); },
+        [&] { return connection->xaPrepare(&xid); },
+        [&] { return connection->xaCommit(&xid, false); },
+        [&] { return connection->xaRollback(&xid); },
+        [&] { return connection->xaRecover(CORVANE_TMNOFLAGS, &list); },
+        [&] { return connection->xaForget(&xid); },
+    };
+    for (const auto& call : calls) {
+        const auto type = static_cast<MessageType>(83 + (&call - calls));
+        ASSERT_EQ(query("SELECT 1"), "1");
+        server.once(type, closesBefore());
+        EXPECT_EQ(call(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), testing::AnyOf(StartsWith("-10807 "), StartsWith("-10108 ")));
+        EXPECT_EQ(sent(type), 1U);
+    }
+}
+
+TEST_F(XOpenTest, RecoverTakesOnlyWholeAndSoundBranches) {
+    Corvane_XidList list;
+    const auto recover = [&](const Bytes& records) {
+        server.once(
+            XOPEN_RECOVER,
+            answers(Reply::of(FunctionCode::Nil,
+                              {ReplyPart::options(XA_INFO, {Option::integer(1, 0), Option::binary(5, records)})})));
+        return connection->xaRecover(CORVANE_TMNOFLAGS, &list);
+    };
+    ASSERT_EQ(recover(wireXid() + wireXid() + "rest"), CORVANE_OK);
+    EXPECT_EQ(recover(wireXid().substr(1)), CORVANE_OK);
+    EXPECT_EQ(recover(wireXid(65)), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(connection), StartsWith("-10905 "));
+
+    ASSERT_EQ(list.getCount(), 2);
+    EXPECT_STREQ(list[1]->data, "abc");
+    EXPECT_STREQ(list[1]->data + MAX_XID_PIECE, "de");
+}
+
+}  // namespace
+}  // namespace Corvane

@@ -1,0 +1,185 @@
+#include "Interfaces/Corvane/impl/connection/Reconnection.hpp"
+
+#include <algorithm>
+#include <string_view>
+
+#include "BasisClient/Execution/Sleep.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
+#include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
+
+namespace Corvane {
+namespace {
+
+using RedirectionType = LogonData::RedirectionType;
+
+constexpr std::int32_t AUTHENTICATION_FAILED = 10;
+
+// The pause between two attempts is a second. It is slept in slices, so that an abort is noticed early.
+constexpr int PAUSE_SLICES = 20;
+constexpr std::uint64_t SLICE_MILLISECONDS = 50;
+
+/// Whether the server could not ask the system that holds the user, which may pass.
+bool isRemoteAuthenticationUnavailable(std::string_view text) noexcept {
+    return text.find("authentication failed: Remote Authentication failed") != std::string_view::npos &&
+           text.find("Remote Authentication failed during the evaluation") == std::string_view::npos;
+}
+
+}  // namespace
+
+Reconnection::Reconnection(Connection& connection) noexcept
+    : m_connection(connection),
+      m_settings(connection.settings()),
+      m_modes{m_settings.isolationLevel, m_settings.ddlAutocommit, m_settings.transactionDDL},
+      m_hosts(connection.getAllocator()) {}
+
+Corvane_Retcode Reconnection::run(std::int32_t& id) {
+    m_connection.m_execution.beginReconnect(m_settings.clientReconnectWaitTimeout > 0);
+    const Corvane_Retcode result = guarded(m_connection, m_connection.error(), [&] {
+        prepare();
+        const Corvane_Retcode restored = restoreModes(connectUntilBudgetIsSpent(id));
+        if (succeeded(restored)) {
+            m_connection.count(CORVANE_PROFILE_RECONNECTS);
+            m_connection.notifyStatementsOfReconnect();
+        }
+        return restored;
+    });
+    m_connection.m_execution.endReconnect();
+
+    if (!succeeded(result)) {
+        m_connection.release(/*keepSessionCookie=*/true);
+        m_connection.transaction().end(/*clearPrimary=*/true);
+        setModes(m_modes);
+    }
+    TRACE_LINE(m_connection, DISTRIBUTION_INFO, TraceEvent("::RECONNECT END", &m_connection));
+    return result;
+}
+
+void Reconnection::prepare() {
+    if (zemtc::ostream* const stream = forcedTraceStream(m_connection, Channel::DISTRIBUTION_ERROR)) {
+        m_connection.distTrace(*stream << TraceEvent("::RECONNECT", &m_connection) << zemtc::endl);
+    }
+    if (zemtc::ostream* const stream = traceStream(m_connection, Channel::DISTRIBUTION_INFO)) {
+        m_connection.locationManager().dumpTopology(*stream, m_connection.m_systemIndex);
+    }
+    TRACE_LINE(m_connection, DISTRIBUTION_INFO,
+               "::RECONNECT ReconnectWaitTimeout - " << m_settings.clientReconnectWaitTimeout);
+
+    // Only the primary session may be gone. A connect would close the others, and forget the credentials with them.
+    if (!m_connection.sessions().empty() || m_connection.transaction().isOpen()) {
+        m_connection.transaction().noteLoss(/*told=*/false);
+        m_connection.reset(m_connection.transaction().primaryConnectionId());
+    }
+
+    ConnectProperties& properties = m_connection.m_connectProperties;
+    if (properties.get("captureReplayState", nullptr) != nullptr) {
+        const char* const name = properties.get("captureReplayTestName", nullptr);
+        zemtc::string nextName(name != nullptr ? name : "", m_connection.getAllocator());
+        properties.put("captureReplayTestName", nextName.append("_r").c_str());
+    }
+
+    const LogonData& logon = m_connection.logonData();
+    if (logon.redirectionType == RedirectionType::TENANTWITHAZAWARE ||
+        logon.redirectionType == RedirectionType::SMVRREPLICA) {
+        m_hosts = logon.authenticationServerNode;
+        TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
+                     "::RECONNECT TO CLOUD SERVER USING ORIGINAL ADDRESSES [" << m_hosts << ']');
+    } else {
+        m_hosts = logon.serverNode;
+    }
+}
+
+Corvane_Retcode Reconnection::connectUntilBudgetIsSpent(std::int32_t& id) {
+    const Clock::time_point start = Clock::now();
+    std::chrono::seconds budget(m_settings.clientReconnectWaitTimeout);
+    if (m_settings.communicationTimeout != 0) {
+        budget = std::min(budget, std::chrono::seconds(m_settings.communicationTimeout / 1000));
+    }
+
+    LogonData& logon = m_connection.m_logon;
+    for (;;) {
+        setModes({});
+        logon.redirectionType = RedirectionType::NONE;
+        logon.redirectHost.clear();
+        logon.redirectPort = 0;
+        const bool hadCookie = logon.sessionCookie.isPresent;
+        const Corvane_Retcode result =
+            m_connection.connect(m_hosts.buffer(), static_cast<long long>(m_hosts.byteLength()), nullptr, 0, nullptr, 0,
+                                 Connection::Encoding{}, m_connection.connectProperties(), true, &id);
+        TRACE_LINE(m_connection, DISTRIBUTION_INFO,
+                   "::RECONNECT RETRY RC = " << result << TraceEvent("", &m_connection));
+        if (succeeded(result) || isHopeless(hadCookie) || !waitForNextAttempt(start, budget)) {
+            return result;
+        }
+    }
+}
+
+/// Trying a refused password again would lock the user. After a refused cookie the password is still to be tried.
+bool Reconnection::isHopeless(bool hadCookie) {
+    const LogonData& logon = m_connection.logonData();
+    if (logon.isWithoutCredential()) {
+        TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT HAS NO CREDENTIAL LEFT");
+        return true;
+    }
+    if (hadCookie && !logon.sessionCookie.isPresent) {
+        TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT DETECTED SESSION COOKIE WAS CLEARED");
+        return false;
+    }
+    const Error& error = m_connection.error();
+    if (error.getErrorCode() != AUTHENTICATION_FAILED || isRemoteAuthenticationUnavailable(error.getErrorText())) {
+        return false;
+    }
+    TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT USER AUTHENTICATION FAILED " << error.getErrorText());
+    return true;
+}
+
+bool Reconnection::waitForNextAttempt(Clock::time_point start, std::chrono::seconds budget) {
+    const auto elapsed = [start] { return std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - start); };
+    if (elapsed() >= budget) {
+        return false;
+    }
+    const ExecutionRecord& execution = m_connection.m_execution;
+    for (int slice = 0; slice < PAUSE_SLICES && !execution.isReconnectStopped(); ++slice) {
+        ExecutionClient::milliSleep(SLICE_MILLISECONDS);
+    }
+    if (execution.isReconnectStopped()) {
+        TRACE_LINE(m_connection, DISTRIBUTION_INFO,
+                   TraceEvent("::RECONNECT STOPPED RECONNECTION RETRY", &m_connection));
+        return false;
+    }
+    TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT RETRY elapsed time = " << elapsed().count());
+    return true;
+}
+
+Corvane_Retcode Reconnection::restoreModes(Corvane_Retcode resultOfConnect) {
+    Corvane_Retcode result = resultOfConnect;
+    const auto take = [&result](Corvane_Retcode ofStep) { result = ofStep != CORVANE_OK ? ofStep : result; };
+    if (succeeded(result)) {
+        take(m_connection.setTransactionIsolation(m_modes.isolationLevel, /*skipPrimary=*/false,
+                                                  /*duringReconnect=*/true, /*setProperty=*/false));
+    }
+    if (succeeded(result) && !m_modes.ddlAutocommit) {
+        take(switchDDLAutocommitOff());
+    }
+    if (succeeded(result) && !m_modes.transactionDDL) {
+        take(m_connection.setTransactionDDL(false));
+    }
+    return succeeded(result) ? result : CORVANE_NOT_OK;
+}
+
+Corvane_Retcode Reconnection::switchDDLAutocommitOff() {
+    const bool autocommit = std::exchange(m_settings.autocommit, false);
+    const Corvane_Retcode result = guarded(m_connection, m_connection.error(), [this] {
+        return m_connection.setDDLAutocommitInternal(false, 0, /*sendDuringReconnect=*/true);
+    });
+    m_settings.autocommit = autocommit;
+    return result;
+}
+
+void Reconnection::setModes(const Modes& modes) noexcept {
+    m_settings.isolationLevel = modes.isolationLevel;
+    m_settings.ddlAutocommit = modes.ddlAutocommit;
+    m_settings.transactionDDL = modes.transactionDDL;
+}
+
+}  // namespace Corvane
