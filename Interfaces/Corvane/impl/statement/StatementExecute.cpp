@@ -1,0 +1,215 @@
+// Direct executions, and the steps that they share with prepared ones.
+#include "Interfaces/Corvane/impl/CSE/DMLOperationHandler.hpp"
+#include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
+#include "Interfaces/Corvane/impl/statement/Attempts.hpp"
+#include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
+#include "Interfaces/Corvane/impl/statement/ReplyContents.hpp"
+#include "Interfaces/Corvane/impl/statement/Statement.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
+#include "protocol/ReplyOptionParts.hpp"
+#include "protocol/RowsAffectedPart.hpp"
+
+namespace Corvane {
+namespace {
+
+using Communication::Protocol::RowsAffectedPart;
+using InterfacesCommon::TracedCall;
+
+constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/Statement";
+
+}  // namespace
+
+// ---- One text
+
+Corvane_Retcode Statement::execute(const char* sql, long long length, Encoding encoding, bool /*recycle*/,
+                                   bool sendDuringReconnect, bool /*unused*/, std::uint32_t timeout,
+                                   const char* maskedSqlForTrace) {
+    const TracedCall call(streamerOf(*this), "Statement::execute", this);
+    return call.returns(connection().guardTransaction(m_diag, [&] {
+        if (!beginExecution(1)) {
+            return CORVANE_NOT_OK;
+        }
+        unprepare();
+        if (!setText(sql, length, encoding, maskedSqlForTrace) || !checkMayExecute()) {
+            return CORVANE_NOT_OK;
+        }
+        ReplyPacket reply;
+        Attempts attempts(*this, m_text, sendDuringReconnect, timeout);
+        sendText(attempts, reply);
+        takeSingleReply(ReplyContents(reply), 0, attempts.transactionCountBefore());
+        return concludeExecution(CORVANE_OK);
+    }));
+}
+
+void Statement::sendText(Attempts& attempts, ReplyPacket& reply) {
+    traceCommand("::EXECUTE ");
+    attempts.run(reply, [&](StatementRequest& request) { return request.addCommand(m_text.bytes()); });
+}
+
+// ---- A batch of texts
+
+Corvane_Retcode Statement::addBatch(const char* sql, long long length, Encoding encoding) {
+    return guarded(*this, error(), [&] {
+        SqlText text(getAllocator());
+        if (!text.set(sql, length, encoding, /*masked=*/nullptr, *this)) {
+            return CORVANE_NOT_OK;
+        }
+        m_batch.push_back(std::move(text));
+        return CORVANE_OK;
+    });
+}
+
+Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
+    const TracedCall call(streamerOf(*this), "Statement::executeBatch", this);
+    return call.returns(connection().guardTransaction(m_diag, [&] {
+        const auto count = static_cast<std::uint32_t>(m_batch.size());
+        if (!beginExecution(count)) {
+            return CORVANE_NOT_OK;
+        }
+        if (count == 0) {
+            return CORVANE_OK;
+        }
+        unprepare();
+        WorkloadReplayContext total;
+        for (std::uint32_t row = 0; row < count; ++row) {
+            const Corvane_Retcode result = connection().guardTransaction(m_diag, [&] {
+                getWorkloadReplayContext().clear();
+                const bool hasRun = runBatchText(row, timeout);
+                total += getWorkloadReplayContext();
+                return hasRun ? CORVANE_OK : CORVANE_NOT_OK;
+            });
+            if (result != CORVANE_OK) {
+                m_outcomes.failRow(row);
+                break;
+            }
+            m_outcomes.setAside();
+        }
+        m_batch.clear();
+        const Corvane_Retcode result = m_outcomes.finish();
+        getWorkloadReplayContext() = total;
+        return concludeExecution(result);
+    }));
+}
+
+bool Statement::runBatchText(std::uint32_t row, std::uint32_t timeout) {
+    m_text = m_batch[row];
+    calculateStatementHash();
+    if (!checkMayExecute()) {
+        return false;
+    }
+    ReplyPacket reply;
+    Attempts attempts(*this, m_text, /*sendDuringReconnect=*/false, timeout);
+    sendText(attempts, reply);
+    const ReplyContents contents(reply);
+    if (contents.hasCursors && !error()) {
+        m_results.discard(contents);
+        error().setRuntimeError(*this, ErrorCode::CommandGeneratesResultSet);
+        return false;
+    }
+    const bool hasRun = takeSingleReply(contents, row, attempts.transactionCountBefore());
+    m_results.destroy();
+    return hasRun;
+}
+
+// ---- The steps of every execution
+
+bool Statement::beginExecution(std::uint32_t rows) {
+    resetDiagnostics();
+    if (isWaitingForData()) {
+        m_outcomes.extendTo(rows);  // the execution that waits still needs its status
+        error().setRuntimeError(*this, ErrorCode::DataAtExecuteExpected);
+        return false;
+    }
+    m_outcomes.reset(rows);
+    resetResults();
+    return true;
+}
+
+bool Statement::checkMayExecute() {
+    if (m_concurrency == Corvane_Statement::CONCUR_UPDATABLE) {
+        error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE", SOURCE_FILE, __LINE__);
+        return false;
+    }
+    m_followsLostWrites = connection().transaction().hasLostWrites();
+    return connection().checkForLostWrites(m_diag);
+}
+
+void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactionCountBefore) {
+    m_functionCode = reply.functionCode;
+    switch (m_functionCode) {
+    case FunctionCode::DDL: connection().onDDL(); break;
+    case FunctionCode::COMMIT: connection().onCommit(transactionCountBefore); break;
+    case FunctionCode::ROLLBACK: connection().onRollback(transactionCountBefore); break;
+    default: break;
+    }
+    if (m_parseInfo) {
+        m_parseInfo->takeRouting(reply);
+    }
+}
+
+bool Statement::takeSingleReply(const ReplyContents& reply, std::uint32_t row, std::uint64_t transactionCountBefore) {
+    m_outcomes.takeSingle(row, RowsAffectedPart(reply.rowsAffected), error() && reply.isRolledBack());
+    if (error()) {
+        m_results.discard(reply);
+        m_printLines.take(reply);
+        return false;
+    }
+    // The results come first: from then on the statement owns their cursors, whatever else fails.
+    if (reply.hasResults && !succeeded(m_results.take(reply, m_parseInfo ? m_parseInfo->columns() : nullptr))) {
+        return false;
+    }
+    takeSuccess(reply, transactionCountBefore);
+    m_printLines.take(reply);
+    const bool isConfirmed =
+        reply.functionCode != FunctionCode::COMMIT || connection().confirmCommit(m_followsLostWrites, m_diag);
+    if (!isConfirmed || !handleSQLReplyOptions(reply)) {
+        m_outcomes.revoke(row);
+        m_results.destroy();
+        return false;
+    }
+    return true;
+}
+
+bool Statement::handleSQLReplyOptions(const ReplyContents& reply) {
+    if (!reply.sqlReplyOptions.isValid() || isInternal()) [[likely]] {
+        return true;
+    }
+    const ClientEncryption::KeyStatement statement(reply.sqlReplyOptions, getAllocator());
+    return ClientEncryption::DMLOperationHandler(*this).handle(statement, m_text.bytes());
+}
+
+Corvane_Retcode Statement::concludeExecution(Corvane_Retcode result) {
+    if (error()) {
+        return result == CORVANE_NOT_OK ? result : error().getReturnCode();
+    }
+    traceOutcome();
+    Connection& owner = connection();
+    if (const zemtc::shared_ptr<RoutingInfo> remarks = owner.collectsRoutingInfo() ? owner.getRoutingInfo() : nullptr) {
+        remarks->clear();
+    }
+    if (result != CORVANE_OK) {
+        return result;
+    }
+    return m_diag.isWarning() ? CORVANE_SUCCESS_WITH_INFO : owner.addStatementRoutingWarningRuntimeError(m_diag, *this);
+}
+
+// ---- The SQL trace
+
+void Statement::traceCommand(const char* title) const {
+    TRACE_LINE(this, SQL_INFO,
+               zemtc::endl
+                   << title << m_cursorName << TraceEvent("", this) << zemtc::endl
+                   << "SQL COMMAND : " << m_text.forTrace());
+}
+
+void Statement::traceOutcome() const {
+    if (const ResultSet* const result = m_results.current()) {
+        TRACE_LINE(this, SQL_INFO, "RESULTSET ID: " << result->getResultSetID());
+    } else {
+        TRACE_LINE(this, SQL_INFO, "ROWS AFFECTED : " << m_outcomes.rowsAffected());
+    }
+}
+
+}  // namespace Corvane
