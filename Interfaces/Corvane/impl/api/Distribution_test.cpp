@@ -1,0 +1,411 @@
+// Systems of several servers as an application meets them: where connects and statements go, and what a topology may
+// do.
+#include <atomic>
+#include <future>
+
+#include "testing/api_fixture.hpp"
+#include "testing/process_resources.hpp"
+#include "testing/threads.hpp"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+using namespace testserver;
+using Corvane::Corvane_Connection;
+using Corvane::Corvane_PreparedStatement;
+
+constexpr const char* WHERE = "SELECT NAME FROM HERE";
+
+Settings systemSettings() {
+    constexpr std::int32_t takesHeartbeats = 3 << 10;
+    Settings settings = quickServer();
+    settings.users.push_back({"ADMIN", "Secret2", {kScramSha256}});
+    settings.givesCookies = true;
+    settings.features =
+        feature::sessionContextOnSecondary | feature::routingInfo | feature::replicaRouting | takesHeartbeats;
+    settings.connectOptions = {Option::integer(41, 2)};  // knows sites
+    return settings;
+}
+
+/// Four servers with the volumes 1 to 4. Each answers `WHERE` with its index.
+class DistributionTest : public Test {
+protected:
+    DistributionTest() {
+        for (std::size_t index = 0; index < system.size(); ++index) {
+            system[index].execute("CREATE TABLE HERE (NAME INTEGER); INSERT INTO HERE VALUES (" +
+                                  std::to_string(index) + ')');
+        }
+    }
+
+    Corvane_Retcode connect(Corvane_Connection* handle, const Properties& properties) {
+        Corvane::Corvane_ConnectProperties set;
+        for (const auto& [key, value] : properties) {
+            set.setProperty(key.c_str(), value.c_str());
+        }
+        return handle->connect(system[0].address().c_str(), "", "DEMO", "Secret1", Corvane_StringEncodingType::UTF8,
+                               set);
+    }
+
+    /// Connects anew, and prepares `WHERE`.
+    void start(const Properties& properties = {}) {
+        environment.releaseConnection(connection);
+        connection = environment.createConnection();
+        ASSERT_EQ(connect(connection, properties), CORVANE_OK) << errorOf(connection);
+        prepared = connection->createPreparedStatement();
+        ASSERT_EQ(prepared->prepare(WHERE), CORVANE_OK) << errorOf(prepared);
+    }
+
+    void placeTable(const std::vector<Volume>& volumes) {
+        system.always(When::sql(MessageType::Prepare, WHERE), addsPart(tableLocation(volumes)));
+    }
+
+    /// Returns the servers on which so many executions have run.
+    std::string execute(int times = 1) {
+        std::string places;
+        while (times-- > 0) {
+            places += Corvane::succeeded(prepared->execute()) ? rowsOf(prepared->getResultSet()) : errorOf(prepared);
+        }
+        return places;
+    }
+
+    /// Makes the client ignore the topology from now on. `server` is the one that it is connected to.
+    void receiveCutTopology(std::size_t server) {
+        ReplyPart cut = system.topologyOf(server);
+        ++cut.arguments;
+        system[server].once(MessageType::ExecuteDirect, addsPart(cut));
+        EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+    }
+
+    /// Servers 0 and 1 become site 1, the other two site 2, each with the volumes 1 and 2.
+    void makeSites(std::uint8_t primarySite) {
+        system.editTopology([&](std::vector<Node>& nodes) {
+            for (int index = 0; index < 4; ++index) {
+                nodes[index].id = {index % 2 + 1, static_cast<std::uint8_t>(index / 2 + 1)};
+                nodes[index].isCoordinator = index % 2 == 0;
+                nodes[index].siteType = nodes[index].id.site == primarySite ? SiteType::Primary : SiteType::Secondary;
+            }
+        });
+    }
+
+    CheckedSystem system{4, systemSettings()};
+    NetworkRuntime runtime;
+    Corvane::Corvane_Environment environment{&runtime};
+    Corvane_Connection* connection = environment.createConnection();
+    Corvane_PreparedStatement* prepared = nullptr;
+};
+
+TEST_F(DistributionTest, ConnectsGoRoundTheServers) {
+    std::string places;
+    for (int round = 0; round < 9; ++round) {
+        start({{"distribution", "CONNECTION"}});
+        places += execute();
+    }
+    EXPECT_EQ(places, "001230123");  // the first connect knows only the server that it was given
+}
+
+TEST_F(DistributionTest, AStatementRunsWhereItsTableLiesOverOneMoreSession) {
+    placeTable({{3}});
+    start();
+    EXPECT_EQ(execute(3), "222");
+    EXPECT_EQ(system[2].journal().logons(), 1U);
+    EXPECT_THAT(system[1].journal().connections(), IsEmpty());
+
+    start({{"distribution", "OFF"}});
+    EXPECT_EQ(execute(), "0");
+}
+
+TEST_F(DistributionTest, ACursorEndsWhenItsSessionIsReplacedOnTheWayIntoATransaction) {
+    constexpr const char* MANY = "SELECT I FROM MANY";
+    system.execute(
+        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
+        "FROM N");
+    system.always(When::sql(MessageType::Prepare, MANY), addsPart(tableLocation({{2}})));
+    start({{"fetchSize", "2"}, {"prefetch", "false"}});
+    ASSERT_EQ(prepared->prepare(MANY), CORVANE_OK);
+    ASSERT_EQ(prepared->execute(), CORVANE_OK);
+    ASSERT_EQ(connection->createStatement()->execute("INSERT INTO HERE VALUES (7)"), CORVANE_OK);
+    system[1].once(MessageType::XaJoin, closesBefore());
+    EXPECT_THAT(rowsOf(prepared->getResultSet()), HasSubstr("error -10516 "));
+}
+
+TEST_F(DistributionTest, ATextIsRoutedLikeAPreparedStatementWhenThatIsAskedFor) {
+    system.always(When::sql(MessageType::Prepare, WHERE), addsPart(tableLocation({{3}})));
+    start({{"routeDirectExecute", "true"}, {"autocommit", "true"}});
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    ASSERT_EQ(statement->execute(WHERE), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(rowsOf(statement->getResultSet()), "2");
+
+    statement->addBatch("INSERT INTO HERE VALUES (5)");
+    EXPECT_EQ(statement->executeBatch(), CORVANE_OK) << errorOf(statement);
+    ASSERT_EQ(prepared->setBatchSize(3), CORVANE_OK);
+    EXPECT_EQ(prepared->execute("INSERT INTO HERE VALUES (6)"), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(system[0].query("SELECT group_concat(NAME) FROM HERE"), "0,5,6") << "a text runs once";
+
+    std::string trace;
+    const auto append = [](const char* /*category*/, int /*level*/, const char* text, std::size_t length,
+                           void* context) { static_cast<std::string*>(context)->append(text, length); };
+    connection->setTraceCallback(append, "SQL=DEBUG,PACKET=DEBUG,DEBUG=DEBUG,API=DEBUG", &trace);
+    EXPECT_EQ(statement->execute("SELECT 'SESAME'", CORVANE_NTS, Corvane_StringEncodingType::UTF8, 0, "SELECT ***"),
+              CORVANE_OK);
+    connection->setTraceCallback(nullptr, nullptr, nullptr);
+    EXPECT_THAT(trace, AllOf(HasSubstr("SELECT ***"), Not(HasSubstr("SESAME"))));
+}
+
+TEST_F(DistributionTest, AServerThatIsDownIsLeftAloneAndTheProgramIsWarnedIfItAsks) {
+    placeTable({{2}});
+    system[1].stop();
+    start();
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+
+    start({{"statementRoutingWarnings", "true"}});
+    EXPECT_EQ(prepared->execute(), CORVANE_SUCCESS_WITH_INFO);
+    EXPECT_EQ(prepared->error().getErrorCode(), -11001);
+    EXPECT_EQ(rowsOf(prepared->getResultSet()), "0");
+    system[1].start();
+    EXPECT_EQ(execute(2), "00");
+    EXPECT_THAT(system[1].journal().connections(), IsEmpty());
+    EXPECT_TRUE(system[0].journal().hasReceived(std::string("A recent client attempt")));
+
+    system[1].stop();
+    start({{"statementRoutingFailureBackoff", "false"}});
+    EXPECT_EQ(execute(), "0");
+    system[1].start();
+    EXPECT_EQ(execute(), "1");
+}
+
+TEST_F(DistributionTest, ChoosesAmongSeveralServersAsItIsTold) {
+    // Only the first server tells, since each new answer would start the choice anew.
+    system[0].always(MessageType::Prepare, addsPart(tableLocation({{2}, {3}, {4}})));
+    start();
+    EXPECT_THAT(execute(4), AnyOf("1231", "2312", "3123"));
+    start({{"partitionSelectStrategy", "SELECTONE"}});
+    EXPECT_THAT(execute(3), AnyOf("111", "222", "333"));
+    start({{"partitionSelectStrategy", "FIRSTFIT"}});
+    EXPECT_EQ(execute(2), "11");
+    system[1].stop();
+    start({{"partitionSelectStrategy", "FIRSTFIT"}});
+    EXPECT_EQ(execute(2), "22");
+}
+
+TEST_F(DistributionTest, ATopologyThatIsCutShortOrContradictsItselfEndsTheRouting) {
+    const Node own{{1}, "127.0.0.1", system[0].port()};
+    const Node other{{2}, "127.0.0.1", system[1].port()};
+    ReplyPart cut = topology({own, other}, own.port);
+    ++cut.arguments;
+    const ReplyPart faults[] = {
+        cut,
+        topology({own, other, other}, own.port),
+        topology({own, other, {{3}, "127.0.0.1", own.port}}, own.port),
+        topology({own, other, {{3, 1}, "127.0.0.1", 1}}, own.port),
+        topology({own, other, {{3}, "a\r\nb", 1}}, own.port),
+    };
+    placeTable({{2}});
+    for (const ReplyPart& fault : faults) {
+        start();
+        EXPECT_EQ(execute(), "1");
+        system[0].once(MessageType::ExecuteDirect, addsPart(fault));
+        EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+        EXPECT_EQ(execute(2), "00");
+    }
+}
+
+TEST_F(DistributionTest, OpensNoSessionByATopologyThatItHasComeToIgnore) {
+    makeSites(1);
+    placeTable({{2, 2}});
+    start({{"partitionSelectStrategy", "FIRSTFIT"}});
+    receiveCutTopology(0);
+    EXPECT_EQ(execute(), "0");
+    EXPECT_THAT(system[1].journal().connections(), IsEmpty());
+}
+
+TEST_F(DistributionTest, FindsTheNamedDatabaseAgainWhileItIgnoresTheTopology) {
+    const Options place = {Option::boolean(4, false), Option::string(2, "127.0.0.1"),
+                           Option::integer(3, system[3].port())};
+    system[0].always(MessageType::DbConnectInfo, answers(Reply{{ReplyPart::options(PartKind::DbConnectInfo, place)}}));
+    start({{"databaseName", "DEMODB"}});
+    receiveCutTopology(3);
+    system[3].stop();
+    system[3].start();
+    EXPECT_EQ(execute(), "3");
+}
+
+TEST_F(DistributionTest, ALookUpThatIsCutShortOrNamesNoAddressLeadsNowhere) {
+    const auto info = [](const Options& options) { return ReplyPart::options(PartKind::DbConnectInfo, options); };
+    ReplyPart cut = info({Option::boolean(4, true)});
+    ++cut.arguments;
+    const Option elsewhere = Option::boolean(4, false);
+    const ReplyPart faults[] = {
+        cut,
+        info({elsewhere, Option::string(2, "127.0.0.1/a=b&c"), Option::integer(3, system[1].port())}),
+        info({elsewhere, Option::string(2, "127.0.0.1"), Option::integer(3, system[1].port() + 65536)}),
+    };
+    for (const ReplyPart& fault : faults) {
+        system[0].once(MessageType::DbConnectInfo, answers(Reply{{fault}}));
+        EXPECT_EQ(connect(connection, {{"databaseName", "DEMODB"}}), CORVANE_NOT_OK);
+    }
+    EXPECT_EQ(system[0].journal().logons(), 0U);
+    EXPECT_THAT(system[1].journal().connections(), IsEmpty());
+}
+
+TEST_F(DistributionTest, WarningsDoNotFailALookUp) {
+    const ErrorEntry warning{431, "soon", ErrorLevel::Warning};
+    system[0].once(MessageType::DbConnectInfo, warnsWith(warning), replacesPart(ReplyPart::errors({warning, warning})));
+    EXPECT_TRUE(Corvane::succeeded(connect(connection, {{"databaseName", "DEMODB"}}))) << errorOf(connection);
+}
+
+TEST_F(DistributionTest, AValueChangesNoOtherSetting) {
+    placeTable({{2}});
+    start({{"applicationNote", "x&ENCRYPT=true"}, {"ENCRYPT=true&a", "b"}});
+    EXPECT_EQ(execute(), "1");
+}
+
+TEST_F(DistributionTest, GoesToTheSecondarySiteUnlessATransactionWrites) {
+    makeSites(1);
+    placeTable({{1, 2}});
+    start();
+    EXPECT_EQ(execute(), "2");
+    connection->setAutoCommit(false);
+    ASSERT_EQ(connection->createStatement()->execute("UPDATE HERE SET NAME = 0"), CORVANE_OK);
+    EXPECT_EQ(execute(), "0");
+    EXPECT_TRUE(
+        system[0].journal().hasReceived(std::string("did not QSR route to the secondary site because a write")));
+    ASSERT_EQ(connection->commit(), CORVANE_OK);
+    EXPECT_EQ(execute(), "2");
+}
+
+TEST_F(DistributionTest, RepeatsAQueryOnThePrimarySiteWhenTheSecondaryDeclinesItOrIsLost) {
+    const Option belongsOnPrimary{4, OptionType::TinyInt, 1, {}};
+    makeSites(1);
+    placeTable({{1, 2}});
+    start();
+    ASSERT_EQ(execute(), "2");
+    system[2].once(MessageType::Execute, addsPart(ReplyPart::options(PartKind::StatementContext, {belongsOnPrimary})));
+    EXPECT_EQ(execute(), "0");
+
+    start();
+    ASSERT_EQ(execute(), "2");
+    system[2].once(MessageType::Execute, closesBefore());
+    EXPECT_EQ(execute(), "0");
+}
+
+TEST_F(DistributionTest, FallsBackToTheSameVolumeWhateverHasFailedOnTheConnectionBefore) {
+    makeSites(1);
+    placeTable({{2, 2}});
+    system[3].stop();
+    start();
+    EXPECT_EQ(connection->setTransactionIsolation(99), CORVANE_NOT_OK);
+    EXPECT_EQ(execute(), "1");
+    EXPECT_THAT(errorOf(connection), StartsWith("-10101"));
+}
+
+TEST_F(DistributionTest, GoesToAReplicaAndFallsBackToItsSource) {
+    system.editTopology([](std::vector<Node>& nodes) {
+        nodes[1].role = ReplicaRole::Source;
+        nodes[3].role = ReplicaRole::Replica;
+        nodes[3].id = {2, 0, 1};
+    });
+    placeTable({{2, 0, 1}});
+    start();
+    EXPECT_EQ(execute(), "3");
+    system[3].stop();
+    start();
+    EXPECT_EQ(execute(2), "11");
+}
+
+TEST_F(DistributionTest, GoesToTheSiteThatTheApplicationForces) {
+    makeSites(1);
+    start();
+    for (const auto& [site, place] : {std::pair("2", "2"), std::pair("1", "0"), std::pair("7", "-10711")}) {
+        connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", site);
+        EXPECT_THAT(prepared->prepare(WHERE) == CORVANE_OK ? execute() : errorOf(prepared), StartsWith(place));
+    }
+}
+
+TEST_F(DistributionTest, ATakeoverClosesTheVerySessionThatTellsOfIt) {
+    makeSites(1);
+    placeTable({{1, 2}});
+    start();
+    EXPECT_EQ(execute(), "2");
+    makeSites(2);
+    system[2].once(MessageType::Execute, addsPart(system.topologyOf(2)));
+    EXPECT_EQ(execute(), "2");
+    system[2].journal().awaitOpenSessions(0);
+    EXPECT_THAT(execute(3), MatchesRegex("[02]{3}"));
+    EXPECT_LE(system[2].journal().logons(), 2U);
+    EXPECT_EQ(connection->close(), CORVANE_OK) << errorOf(connection);
+}
+
+TEST_F(DistributionTest, AfterAUserSwitchStatementsOnOtherServersAreTheNewUsers) {
+    constexpr const char* WHO = "SELECT CURRENT_USER FROM DUMMY";
+    system.always(When::sql(MessageType::Prepare, WHO), addsPart(tableLocation({{2}})));
+    start();
+    ASSERT_EQ(prepared->prepare(WHO), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(execute(), "DEMO");
+    Corvane::Corvane_ResultSet* const begun = (prepared->execute(), prepared->getResultSet());
+    ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK);
+    EXPECT_EQ(rowsOf(begun), "DEMO");
+    EXPECT_EQ(execute(2), "ADMINADMIN");
+    EXPECT_EQ(system[1].journal().logons(), 2U);
+
+    ASSERT_EQ(connection->createStatement()->execute("CONNECT DEMO PASSWORD \"Secret1\""), CORVANE_OK);
+    EXPECT_EQ(execute(), "DEMO");
+}
+
+TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {
+    placeTable({{2}});
+    start({{"statementRoutingWarnings", "true"}});
+    EXPECT_EQ(execute(), "1");
+    system[1].stop();
+    system[1].start();
+    system[0].once(MessageType::ExecuteDirect, addsPart(system.topologyOf(0)));
+    EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+    EXPECT_EQ(execute(), "1");
+}
+
+TEST_F(DistributionTest, ConcurrentConnectsRoutesAndAbortsLeaveNoDescriptor) {
+    constexpr int WORKERS = 8;
+    placeTable({{1}, {2}, {3}});
+    std::atomic<int> changes = 0;
+    for (std::size_t index = 0; index < system.size(); ++index) {
+        system[index].always(MessageType::Execute, [&, index](Answer& answer, const Request& request) {
+            system.editTopology([&](std::vector<Node>& nodes) { nodes[3].id.volume = 4 + ++changes % 3; });
+            addsPart(system.topologyOf(index))(answer, request);
+        });
+    }
+    const auto withoutServers = [&] {
+        for (std::size_t index = 0; index < system.size(); ++index) {
+            system[index].stop();
+            system[index].journal().takeComplaints();  // of requests that an abort has cut
+        }
+        return countDescriptors();
+    };
+    const std::ptrdiff_t descriptors = withoutServers();
+    for (std::size_t index = 0; index < system.size(); ++index) {
+        system[index].start();
+    }
+
+    const auto firstHeartbeat =
+        std::async(std::launch::async, [&] { system[0].journal().awaitRequests(MessageType::Ping, 1); }).share();
+    onThreads(WORKERS, [&](int /*index*/) {
+        for (int round = 0; round < 3; ++round) {
+            Corvane_Connection* const own = environment.createConnection();
+            ASSERT_EQ(connect(own, {{"distribution", "ALL"}, {"HEARTBEATTIME", "1"}}), CORVANE_OK) << errorOf(own);
+            Corvane_PreparedStatement* const query = own->createPreparedStatement();
+            ASSERT_EQ(query->prepare(WHERE), CORVANE_OK) << errorOf(query);
+            for (int left = 3; left > 0 || firstHeartbeat.wait_for(20ms) != std::future_status::ready; --left) {
+                EXPECT_EQ(query->execute(), CORVANE_OK) << errorOf(query);
+            }
+            {
+                const std::jthread aborter([own] { own->abort(); });
+                query->execute();
+                own->close();
+            }
+            environment.releaseConnection(own);
+        }
+    });
+    firstHeartbeat.get();
+    EXPECT_EQ(withoutServers(), descriptors);
+}
+
+}  // namespace

@@ -1,0 +1,266 @@
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "testing/api_fixture.hpp"
+
+namespace Corvane {
+namespace {
+
+using namespace testserver;
+using testing::errorOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::Properties;
+using testing::StartsWith;
+
+const Properties POOLED = {{"_corvane_pooling", "true"}};
+
+Properties pooledWith(Properties properties) {
+    properties.insert(POOLED.begin(), POOLED.end());
+    return properties;
+}
+
+Settings withTwoUsers() {
+    Settings settings = testing::quickServer();
+    settings.users.push_back({"ADMIN", "Secret2", {kScramSha256}});
+    return settings;
+}
+
+std::string currentUser(Corvane_Connection* connection) {
+    Corvane_Statement* const statement = connection->createStatement();
+    const bool ran = statement->execute("SELECT CURRENT_USER FROM DUMMY") == CORVANE_OK;
+    std::string user = ran ? testing::rowsOf(statement->getResultSet()) : errorOf(statement);
+    connection->releaseStatement(statement);
+    return user;
+}
+
+class PoolsTest : public testing::ApiFixture {
+protected:
+    PoolsTest() : ApiFixture(withTwoUsers()) {}
+
+    /// Pools, connections in use, idle ones.
+    std::vector<long long> counts() {
+        return {environment.getPoolCount(), environment.getInUsePooledConnectionCount(),
+                environment.getIdlePooledConnectionCount()};
+    }
+    using Counts = std::vector<long long>;
+};
+
+TEST_F(PoolsTest, NextBorrowerGetsTheSessionWithoutItsTransaction) {
+    server.execute("CREATE TABLE T (ID INTEGER)");
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(run("INSERT INTO T VALUES (1)"), CORVANE_OK);
+    EXPECT_EQ(environment.clearAndDestroyConnectionPools(), -1);
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+    EXPECT_FALSE(connection->isConnected());
+    EXPECT_EQ(counts(), (Counts{1, 0, 1}));
+
+    connection = environment.createConnection();
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_OK);
+    EXPECT_EQ(connect(connection, POOLED), CORVANE_OK) << "keeps the connection and its statements";
+    EXPECT_EQ(query("SELECT * FROM T"), "2");
+    ASSERT_EQ(connection->commitWorkRelease(), CORVANE_OK);
+    EXPECT_EQ(server.query("SELECT * FROM T"), "2");
+    EXPECT_EQ(server.journal().logons(), 1U);
+    EXPECT_EQ(environment.clearAndDestroyConnectionPools(), 1);
+    server.journal().awaitOpenSessions(0);
+}
+
+TEST_F(PoolsTest, OldStatementsAndCallbacksNeverReachTheNextBorrower) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    recordTrace();
+    ASSERT_EQ(run("SELECT 1"), CORVANE_OK);
+    Corvane_ResultSet* const rows = statement->getResultSet();
+    const Corvane_ResultSetMetaData* const columns = rows->getResultSetMetaData();
+    const Corvane_WorkloadReplayContext* const replay = statement->getWorkloadReplayContext();
+    connection->lock();
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+    connection->unlock();
+    EXPECT_EQ(replay->getWorkloadReplayRequestStatus(), 0);
+    EXPECT_EQ(replay->getWorkloadReplayInternalOperationDetails(), nullptr);
+
+    trace.clear();
+    std::thread([this] {
+        Corvane_Connection* const next = environment.createConnection();
+        EXPECT_EQ(connect(next, POOLED), CORVANE_OK);
+        EXPECT_EQ(currentUser(next), "DEMO");
+    }).join();
+    EXPECT_EQ(trace, "");
+
+    const std::size_t requests = server.journal().requests().size();
+    EXPECT_EQ(rows->next(), CORVANE_NOT_OK);
+    EXPECT_EQ(columns->getColumnCount(), 0);
+    EXPECT_EQ(run("SELECT 2"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10760 "));
+    EXPECT_EQ(connection->cancel(), CORVANE_NO_DATA_FOUND);
+    connection->releaseStatement(statement);
+    EXPECT_EQ(server.journal().requests().size(), requests);
+}
+
+TEST_F(PoolsTest, NextBorrowerCannotReadTheTraceOfTheFormer) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    connection->enableTraceBuffering("SQL");
+    ASSERT_EQ(run("SELECT 1"), CORVANE_OK);
+    EXPECT_NE(connection->getBufferedTraceBytesAvailable(), 0U);
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(connection->getBufferedTraceBytesAvailable(), 0U);
+}
+
+TEST_F(PoolsTest, FailedCommitIsReportedAtTheHandleAndItsSessionDiscarded) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    server.once(MessageType::Commit, failsWith({131, "no"}));
+    EXPECT_EQ(connection->commitWorkRelease(), CORVANE_NOT_OK);
+    EXPECT_EQ(errorOf(connection), "131 no");
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(server.journal().logons(), 2U);
+}
+
+TEST_F(PoolsTest, FailedLogonIsInUseUntilItIsClosed) {
+    EXPECT_EQ(connect(connection, POOLED, "DEMO", "wrong"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(connection), StartsWith("10 "));
+    EXPECT_EQ(counts(), (Counts{1, 1, 0}));
+    connection->close();
+    EXPECT_EQ(connect(connection, POOLED, "DEMO", "wrong"), CORVANE_NOT_OK);
+}
+
+TEST_F(PoolsTest, UnpooledConnectOfAnotherUserLeavesThePooledSessionAlone) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(connection->connect(server.address().c_str(), "", "ADMIN", "Secret2"), CORVANE_OK);
+    connection->close();
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(currentUser(connection), "DEMO");
+    EXPECT_EQ(server.journal().logons(), 2U);
+}
+
+TEST_F(PoolsTest, SwitchedSessionIsNotLentAgain) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK)
+        << errorOf(connection);
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(currentUser(connection), "DEMO");
+}
+
+TEST_F(PoolsTest, SessionInABranchOfATransactionManagerIsNotLentAgain) {
+    Corvane_Xid branch{1, 1, 1, "x"};
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(connection->xaStart(&branch, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(connection->close(), CORVANE_OK);
+    server.journal().awaitOpenSessions(0);
+}
+
+TEST_F(PoolsTest, WarningsGoWhereTheEnvironmentNowPutsThem) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    connection->close();
+    environment.enableWarningAPI();
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    server.once(MessageType::ExecuteDirect, warnsWith({431, "will expire", ErrorLevel::Warning}));
+    EXPECT_EQ(run("SELECT 1"), CORVANE_SUCCESS_WITH_INFO);
+    EXPECT_EQ(errorOf(statement), "no error");
+    EXPECT_EQ(statement->warnings().getCode(), 431);
+    EXPECT_EQ(server.journal().logons(), 1U);
+}
+
+TEST_F(PoolsTest, TheLastToComeBackIsLentFirstAndTheOthersExpire) {
+    const Properties brief = pooledWith({{"_poolTimeout", "1"}});
+    Corvane_Connection* const other = environment.createConnection();
+    ASSERT_EQ(connect(other, brief), CORVANE_OK);
+    ASSERT_EQ(connect(connection, brief), CORVANE_OK);
+    other->close();
+    connection->close();
+    while (environment.getIdlePooledConnectionCount() == 2) {
+        ASSERT_EQ(connect(connection, brief), CORVANE_OK);
+        connection->close();
+    }
+    server.journal().awaitOpenSessions(1);
+    EXPECT_EQ(counts(), (Counts{1, 0, 1}));
+    EXPECT_EQ(server.journal().logons(), 2U);
+}
+
+TEST_F(PoolsTest, WorkIsCountedAlsoWhenItsSessionIsIdle) {
+    Corvane_Profile* const profile = environment.getProfile();
+    profile->resetCounters();
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    run("SELECT 1");
+    connection->close();
+    profile->collectCounters();
+    EXPECT_EQ(profile->getCounter(CORVANE_PROFILE_DIRECT_EXECUTIONS), 1U);
+    EXPECT_EQ(profile->getCounter(CORVANE_PROFILE_CONNECTIONS), 1U);
+}
+
+TEST_F(PoolsTest, KeysTellApartWhatOnlyLooksAlike) {
+    connect(connection, pooledWith({{"A", "1"}, {"B", "2"}}));
+    connect(connection, pooledWith({{"A", "1)(B)=(2"}}));
+    connect(connection, POOLED, "\u4E00");
+    connect(connection, POOLED, "\u4E01");
+    for (const char16_t* password : {u"Secret1", u"Secret2"}) {
+        Corvane_ConnectProperties properties;
+        properties.setBooleanProperty("_corvane_pooling", true);
+        connection->connect(server.address().c_str(), "", reinterpret_cast<const char*>(u"DEMO"),
+                            reinterpret_cast<const char*>(password), Corvane_StringEncodingType::UCS2Swapped,
+                            properties);
+    }
+    EXPECT_FALSE(connection->isConnected());
+    EXPECT_EQ(environment.getPoolCount(), 6);
+}
+
+TEST_F(PoolsTest, TracedKeyShowsNoSecret) {
+    static std::string written;
+    Corvane_ConnectProperties options;
+    options.setProperty("DEBUG", "1");
+    environment.setTraceOptions(options);
+    environment.setTracewriter([](const char* text, std::size_t length) { written.append(text, length); });
+    connect(connection, pooledWith({{"proxy_password", "Hidden3"}}));
+    environment.setTracewriter(nullptr);
+    environment.setTraceOptions({});
+    EXPECT_THAT(written, HasSubstr(">DEMO>***(PROXY_PASSWORD)=(***)(_CORVANE_POOLING)=(true)\n"));
+    EXPECT_THAT(written, Not(testing::ContainsRegex("Hidden3|Secret1")));
+}
+
+// Here the thread sanitizer sees in which order the calls take them.
+TEST_F(PoolsTest, AConnectionTakesItsLocksInTheSameOrderWhenItEndsWithCachedStatements) {
+    ASSERT_EQ(connect({{"statementCacheSize", "2"}}), CORVANE_OK);
+    ASSERT_EQ(prepared->prepare("SELECT 1"), CORVANE_OK);
+    connection->releaseStatement(prepared);
+    EXPECT_EQ(connection->rollback(), CORVANE_OK);
+    environment.releaseConnection(connection);
+}
+
+TEST_F(PoolsTest, ConcurrentBorrowersGetOnlyTheirOwnUsersSessionsAndNeverTheSame) {
+    std::mutex mutex;
+    std::set<Connection*> borrowed;
+    const auto borrow = [&](const char* user, const char* password) {
+        Corvane_Connection* const handle = environment.createConnection();
+        std::atomic<bool> done = false;
+        std::thread watcher([&] {
+            for (; !done; std::this_thread::yield()) {
+                handle->getBufferedTraceBytesAvailable();
+                environment.getProfile()->collectCounters();
+            }
+        });
+        for (int round = 0; round < 15; ++round) {
+            EXPECT_EQ(connect(handle, POOLED, user, password), CORVANE_OK) << errorOf(handle);
+            Connection* const session = handle->getInternalConnectionPtr();
+            EXPECT_TRUE((std::lock_guard(mutex), borrowed.insert(session).second));
+            EXPECT_EQ(currentUser(handle), user);
+            EXPECT_EQ((std::lock_guard(mutex), borrowed.erase(session)), 1U);
+            EXPECT_EQ(handle->close(), CORVANE_OK);
+        }
+        done = true;
+        watcher.join();
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (int pair = 0; pair < 4; ++pair) {
+            threads.emplace_back(borrow, "DEMO", "Secret1");
+            threads.emplace_back(borrow, "ADMIN", "Secret2");
+        }
+    }
+    EXPECT_LE(server.journal().logons(), 8U);
+    EXPECT_EQ(environment.getInUsePooledConnectionCount(), 0);
+}
+
+}  // namespace
+}  // namespace Corvane
