@@ -3,13 +3,16 @@
 //     export TALVO_TESTSERVER_PASSWORD=... TALVO_PASSWORD=...
 //     build/testserver --port 30015 & sleep 1
 //     build/logon 127.0.0.1:30015 DEMO
+//
+// With ZQB_CORVANE_TRACEFILE=logon.trc and ZQB_CORVANE_TRACEOPTS=PACKET it also writes a trace: see docs/tracing.md.
 
 #include "BasisClient/System/Environment.hpp"
-#include "Interfaces/Corvane/impl/AuthenticateData.hpp"
-#include "Interfaces/Corvane/impl/ClientCommunication.hpp"
-#include "Interfaces/Corvane/impl/ConnectionURI.hpp"
-#include "Interfaces/Corvane/impl/Factory.hpp"
-#include "Interfaces/Corvane/impl/Location.hpp"
+#include "Interfaces/Corvane/impl/runtime/Factory.hpp"
+#include "Interfaces/Corvane/impl/settings/ConnectionURI.hpp"
+#include "Interfaces/Corvane/impl/support/Location.hpp"
+#include "Interfaces/Corvane/impl/trace/Tracer.hpp"
+#include "Interfaces/Corvane/impl/transport/AuthenticateData.hpp"
+#include "Interfaces/Corvane/impl/transport/ClientCommunication.hpp"
 #include "protocol/ConnectOptionsPart.hpp"
 #include "protocol/ErrorPart.hpp"
 #include "zemt/exception.hpp"
@@ -26,6 +29,9 @@ constexpr char USAGE[] = R"(usage: logon HOST:PORT USER [METHODS]
            Only with pbkdf2 must the server prove that it knows the password too.
 
 The password is taken from the environment variable TALVO_PASSWORD.
+With TALVO_TRUST_STORE, a PEM file of authorities, the connection is encrypted.
+TALVO_OPTIONS holds options of the transport, such as "proxy_host=gate&proxy_port=1080&proxy_userId=me"
+or "webSocketUrl=/sql", and TALVO_PROXY_PASSWORD the password for a proxy.
 )";
 
 constexpr std::uint32_t TIMEOUT_MILLISECONDS = 10'000;
@@ -43,14 +49,22 @@ ExitCode fail(std::int32_t code, std::string_view text) {
     return FAILED;
 }
 
-/// Opens the TCP connection and greets the server.
+/// Opens the connection and greets the server.
 Runtime::CommunicationPtr connect(Runtime& runtime, const char* address) {
     zemtc::allocator& allocator = runtime.global_allocator();
     zemtc::string text("znvq:remote://", allocator);
-    const Corvane::ConnectionURI uri(text.append(address).append("/").c_str(), allocator);
+    const char* const options = SystemClient::Environment::getenv("TALVO_OPTIONS");
+    text.append(address).append("/").append(options != nullptr ? options : "");
+    Corvane::ConnectionURI uri(text.c_str(), allocator);
+    if (const char* const trustStore = SystemClient::Environment::getenv("TALVO_TRUST_STORE")) {
+        uri.setArgument("ENCRYPT", "TRUE");
+        uri.setArgument("sslKeyStore", "");  // no certificate of our own
+        uri.setArgument("sslTrustStore", trustStore);
+    }
 
+    const char* const proxyPassword = SystemClient::Environment::getenv("TALVO_PROXY_PASSWORD");
     Runtime::CommunicationPtr communication(
-        runtime.getFactory().createSocketCommunication(uri, runtime, allocator, nullptr, nullptr, {}), allocator);
+        runtime.getFactory().createSocketCommunication(uri, runtime, allocator, nullptr, proxyPassword, {}), allocator);
     communication->open(TIMEOUT_MILLISECONDS, nullptr);
     return communication;
 }
@@ -96,6 +110,7 @@ ExitCode logOn(const char* address, const char* userName, const char* passwordTe
     Runtime::AuthenticateData data(allocator);
     data.communication = &communication;
     data.requestPacket = &packet;
+    data.tracer = runtime.getTracer();
     data.userName = &user;
     data.password = &password;
     data.configuration = &configuration;

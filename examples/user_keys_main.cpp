@@ -5,9 +5,6 @@
 //     export ZQB_USE_STORE_PATH=$(mktemp -d)
 //     echo secret | user_keys set sales db.example.com:30015 ALICE
 //     user_keys list
-#include <termios.h>
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -15,6 +12,7 @@
 
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
 #include "Interfaces/SecureStore/impl/SecureStore.hpp"
+#include "examples/hidden_input.hpp"
 #include "kernel/flat/secure_clear.h"
 #include "kernel/thr/thr.h"
 #include "zemt/exception.hpp"
@@ -24,7 +22,7 @@ namespace {
 
 using namespace SecureStore;
 
-constexpr char Usage[] =
+constexpr char USAGE[] =
     "user_keys set KEY HOST:PORT USER [DATABASE]   store a key; its password is read from standard input\n"
     "user_keys list                                show all keys\n"
     "user_keys get KEY                             read a key as a connection does\n"
@@ -42,20 +40,9 @@ ExitStatus fail(const char* message) {
 class Password {
 public:
     Password() {
-        termios settings{};
-        const bool isTerminal = tcgetattr(STDIN_FILENO, &settings) == 0;
-        if (isTerminal) {
-            termios silent = settings;
-            silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
-            tcsetattr(STDIN_FILENO, TCSAFLUSH, &silent);
-            std::fputs("Password: ", stderr);
-        }
         std::setvbuf(stdin, nullptr, _IONBF, 0);  // no copy that nobody wipes
-        m_wasRead = std::fgets(m_text, sizeof m_text, stdin) != nullptr;
+        m_wasRead = readHiddenLine("Password: ", m_text, sizeof m_text);
         m_text[std::strcspn(m_text, "\n")] = '\0';
-        if (isTerminal) {
-            tcsetattr(STDIN_FILENO, TCSAFLUSH, &settings);
-        }
     }
     Password(const Password&) = delete;
     ~Password() { SecureClearMemory(m_text, sizeof m_text); }
@@ -65,7 +52,7 @@ public:
 
 private:
     char m_text[QSEC_PLIMSEC_MAX_ENCRYPTED_VALUE + 2] = {};
-    bool m_wasRead;
+    bool m_wasRead = false;
 };
 
 ExitStatus setKey(const char* key, const char* environment, const char* user, const char* database) {
@@ -148,7 +135,7 @@ std::function<ExitStatus()> parse(std::string_view command, int count, char** ar
 int main(int argc, char** argv) {
     const auto command = argc >= 2 ? parse(argv[1], argc - 2, argv + 2) : nullptr;
     if (!command) {
-        std::fputs(Usage, stderr);
+        std::fputs(USAGE, stderr);
         return BadUsage;
     }
     ThrSharedLibraryAware();

@@ -1,0 +1,74 @@
+// Runs SQL through the native client: sql HOST:PORT, with the password of the user DEMO in TALVO_PASSWORD.
+#include <Corvane.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+using namespace Corvane;
+
+static const Corvane_StringEncodingType::Encoding UTF8 = Corvane_StringEncodingType::UTF8;
+
+// No call throws: the reason for a failure stands at the handle on which the call was made.
+static void check(bool succeeded, Corvane_ConnectionItem* handle) {
+    if (!succeeded) {
+        std::fprintf(stderr, "sql: error %d: %s\n", handle->error().getErrorCode(), handle->error().getErrorText());
+        std::exit(1);
+    }
+}
+
+static void printPlanets(Corvane_Statement* statement) {
+    check(statement->execute("SELECT name, moons FROM planets ORDER BY moons", UTF8) == CORVANE_OK, statement);
+    Corvane_ResultSet* rows = statement->getResultSet();
+    check(rows != nullptr, statement);
+    Corvane_Retcode result = CORVANE_OK;
+    while ((result = rows->next()) == CORVANE_OK) {
+        char name[81] = "";
+        std::int32_t moons = 0;
+        long long length = 0;
+        check(rows->getObject(1, CORVANE_HOSTTYPE_UTF8, name, &length, sizeof name) == CORVANE_OK, rows);
+        check(rows->getObject(2, CORVANE_HOSTTYPE_INT4, &moons, &length, sizeof moons) == CORVANE_OK, rows);
+        std::printf(" %s (%d)", name, moons);
+    }
+    check(result == CORVANE_NO_DATA_FOUND, rows);
+    std::printf("\n");
+}
+
+int main(int argc, char** argv) {
+    Corvane_Environment environment(GetClientRuntime(nullptr, 0));  // its end frees all that it has handed out
+    Corvane_Connection* connection = environment.createConnection();
+    if (argc != 2 || connection == nullptr) {
+        std::fprintf(stderr, "usage: TALVO_PASSWORD=... sql HOST:PORT\n");
+        return 2;
+    }
+    check(connection->connect(argv[1], "", "DEMO", std::getenv("TALVO_PASSWORD"), UTF8) == CORVANE_OK, connection);
+    Corvane_Statement* statement = connection->createStatement();
+    Corvane_PreparedStatement* insert = connection->createPreparedStatement();
+    check(statement != nullptr && insert != nullptr, connection);
+    check(statement->execute("CREATE TABLE planets (name NVARCHAR(20) PRIMARY KEY, moons INTEGER)") == CORVANE_OK,
+          statement);
+
+    // Three rows in one execution. Auto-commit is off unless it is asked for.
+    char names[3][21] = {"Venus", "Earth", "Mars"};
+    std::int32_t moons[3] = {0, 1, 2};
+    check(insert->prepare("INSERT INTO planets VALUES (?, ?)", UTF8) == CORVANE_OK &&
+              insert->bindParameter(1, CORVANE_HOSTTYPE_UTF8, names, nullptr, sizeof names[0]) == CORVANE_OK &&
+              insert->bindParameter(2, CORVANE_HOSTTYPE_INT4, moons, nullptr, sizeof moons[0]) == CORVANE_OK &&
+              insert->setBatchSize(3) == CORVANE_OK && insert->execute() == CORVANE_OK,
+          insert);
+    check(connection->commit() == CORVANE_OK, connection);
+    std::printf("committed:");
+    printPlanets(statement);
+
+    check(statement->execute("DELETE FROM planets WHERE moons > 0") == CORVANE_OK, statement);
+    std::printf("after a delete:");
+    printPlanets(statement);
+    check(connection->rollback() == CORVANE_OK, connection);
+    std::printf("rolled back:");
+    printPlanets(statement);
+
+    if (statement->execute("INSERT INTO planets VALUES ('Mars', 3)") != CORVANE_OK) {
+        const Corvane_ErrorHndl& error = statement->error();
+        std::printf("refused: %d, SQLSTATE %s: %s\n", error.getErrorCode(), error.getSQLState(), error.getErrorText());
+    }
+    check(connection->close() == CORVANE_OK, connection);
+}
