@@ -1,8 +1,11 @@
 #include "benchmarks/comparison.hpp"
 
+#include <sched.h>
+
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
+#include <exception>
 #include <latch>
 #include <limits>
 #include <thread>
@@ -18,30 +21,33 @@ constexpr double kComparisonSeconds = 3;
 constexpr int kFewestRounds = 3;
 constexpr int kMostRounds = 25;
 
-char const* g_filter = "";
+const char* g_filter = "";
+clockid_t g_clock = CLOCK_MONOTONIC;
+
+double secondsOn(clockid_t clock) {
+    timespec now{};
+    clock_gettime(clock, &now);
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+}
 
 /// One side of a comparison. Its best round counts: other load on the machine only ever adds time.
 class Side {
 public:
     /// Work that must be prepared is done once a round.
-    Side(Repeater const& work, Step const& prepare) : m_work(work), m_prepare(prepare) {
+    Side(const Repeater& work, const Step& prepare) : m_work(work), m_prepare(prepare) {
         if (m_prepare) {
             m_times = 1;
             return;
         }
         // A round without work shows what is no part of it, such as starting threads on a busy machine.
-        double const shortestRound = std::max(kRoundSeconds, kRoundToOverhead * secondsOfRound());
+        const double shortestRound = std::max(kRoundSeconds, kRoundToOverhead * secondsOfRound());
         for (m_times = 1; secondsOfRound() < shortestRound;) {
             m_times *= 2;
         }
     }
 
-    /// Runs a round and returns how long it took.
-    double measure() {
-        double const seconds = secondsOfRound();
-        m_best = std::min(m_best, seconds / static_cast<double>(m_times));
-        return seconds;
-    }
+    /// Runs a round.
+    void measure() { m_best = std::min(m_best, secondsOfRound() / static_cast<double>(m_times)); }
 
     double best() const { return m_best; }
 
@@ -50,13 +56,13 @@ private:
         if (m_prepare) {
             m_prepare();
         }
-        auto const start = std::chrono::steady_clock::now();
+        const double start = secondsOn(g_clock);
         m_work(m_times);
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        return secondsOn(g_clock) - start;
     }
 
-    Repeater const& m_work;
-    Step const& m_prepare;
+    const Repeater& m_work;
+    const Step& m_prepare;
     std::uint64_t m_times = 0;
     double m_best = std::numeric_limits<double>::infinity();
 };
@@ -71,18 +77,19 @@ void printTime(double seconds) {
     }
 }
 
-void compareSides(Goal const& goal, Step const& prepare, Repeater const& ours, Repeater const& theirs) {
+void compareSides(const Goal& goal, const Step& prepare, const Repeater& ours, const Repeater& theirs) {
     if (goal.work.find(g_filter) == std::string::npos) {
         return;
     }
     Side our(ours, prepare);
     Side their(theirs, prepare);
-    double spent = 0;
-    for (int round = 0; round < kFewestRounds || (round < kMostRounds && spent < kComparisonSeconds); ++round) {
-        spent += our.measure() + their.measure();
+    const double end = secondsOn(CLOCK_MONOTONIC) + kComparisonSeconds;
+    for (int round = 0; round < kFewestRounds || (round < kMostRounds && secondsOn(CLOCK_MONOTONIC) < end); ++round) {
+        our.measure();
+        their.measure();
     }
 
-    double const ratio = their.best() / our.best();
+    const double ratio = their.best() / our.best();
     std::printf("%-56s", goal.work.c_str());
     printTime(our.best());
     std::printf("  %-32s", goal.against.c_str());
@@ -97,11 +104,22 @@ void compareSides(Goal const& goal, Step const& prepare, Repeater const& ours, R
 
 }  // namespace
 
-void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs) {
+void stayOnThisProcessor() {
+    cpu_set_t processors;
+    CPU_ZERO(&processors);
+    CPU_SET(::sched_getcpu(), &processors);
+    require(::sched_setaffinity(0, sizeof processors, &processors) == 0, "no affinity");
+}
+
+void useThreadCpuTime() {
+    g_clock = CLOCK_THREAD_CPUTIME_ID;
+}
+
+void compareRepeated(const Goal& goal, const Repeater& ours, const Repeater& theirs) {
     compareSides(goal, nullptr, ours, theirs);
 }
 
-void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs) {
+void comparePrepared(const Goal& goal, const Step& prepare, const Step& ours, const Step& theirs) {
     compareSides(
         goal, prepare, [&](std::uint64_t) { ours(); }, [&](std::uint64_t) { theirs(); });
 }
@@ -126,5 +144,10 @@ int main(int argc, char** argv) {
     if (argc > 1) {
         bench::g_filter = argv[1];
     }
-    bench::run();
+    try {
+        bench::run();
+    } catch (const std::exception& failure) {
+        std::fprintf(stderr, "%s\n", failure.what());
+        return 1;
+    }
 }

@@ -1,5 +1,3 @@
-#pragma once
-
 // Side-by-side benchmarks: our code and its alternative do the same work in one run, and the ratio is reported.
 //
 // A file NAME_benchmark.cpp in this folder is a program. It defines `bench::run`, and names the libraries that it needs
@@ -10,10 +8,13 @@
 //                 [&] { keep(zemtc::string(ours, allocator)); },
 //                 [&] { keep(std::string(theirs)); });
 //     }
+#pragma once
 
 #include <cstdint>
 #include <functional>
+#include <stdexcept>
 #include <string>
+#include <string_view>
 
 namespace bench {
 
@@ -33,12 +34,26 @@ using Step = std::function<void()>;
 /// Defined by each benchmark program: makes its comparisons.
 void run();
 
+/// Ends the program with `reason` unless the work was done: the time that it took says nothing then.
+inline void require(bool isDone, std::string_view reason = "the work has failed") {
+    if (!isDone) [[unlikely]] {
+        throw std::runtime_error(std::string(reason));
+    }
+}
+
+/// Keeps this thread, and those that it starts, on its processor. Otherwise the time of a small round trip says more
+/// about where the scheduler has put the server's thread than about the client.
+void stayOnThisProcessor();
+
+/// From now on only the processor time of the calling thread counts, and not how long it waits for a server.
+void useThreadCpuTime();
+
 /// Times both sides in alternating rounds and prints a line with the best round of each. Skipped when the program was
 /// given an argument that the work's description doesn't contain.
-void compareRepeated(Goal const& goal, Repeater const& ours, Repeater const& theirs);
+void compareRepeated(const Goal& goal, const Repeater& ours, const Repeater& theirs);
 
 /// As `compareRepeated`, for long work that uses something up: `prepare` runs, untimed, before every run of a side.
-void comparePrepared(Goal const& goal, Step const& prepare, Step const& ours, Step const& theirs);
+void comparePrepared(const Goal& goal, const Step& prepare, const Step& ours, const Step& theirs);
 
 /// Has each of `count` threads, which set off together, do all the work.
 Repeater onThreads(int count, Repeater work);
@@ -55,13 +70,13 @@ Repeater repeated(Once once) {
 
 /// As `compareRepeated`, for two callables that do the work once. They are inlined into the timed loop.
 template <class Ours, class Theirs>
-void compare(Goal const& goal, Ours ours, Theirs theirs) {
+void compare(const Goal& goal, Ours ours, Theirs theirs) {
     compareRepeated(goal, repeated(std::ref(ours)), repeated(std::ref(theirs)));
 }
 
 /// Makes the compiler believe that `value` is read, and that any memory may have changed.
 template <class T>
-inline void keep(T const& value) {
+inline void keep(const T& value) {
     asm volatile("" : : "r"(&value) : "memory");
 }
 

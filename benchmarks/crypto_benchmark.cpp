@@ -16,7 +16,7 @@ void bench::run() {
         bytes[i] = static_cast<unsigned char>(i * 37);
     }
     std::vector<unsigned char> text(size / 3 * 4 + 1);
-    int const length = EVP_EncodeBlock(text.data(), bytes.data(), size);
+    const int length = EVP_EncodeBlock(text.data(), bytes.data(), size);
     zemtc::string encoded(Crypto::getAllocator());
 
     compare(

@@ -1,7 +1,6 @@
-#pragma once
-
 // The built-in SHA-256, HMAC and PBKDF2 beside OpenSSL's. Two programs run this: one with the processor's SHA
 // instructions on both sides, one with them on neither.
+#pragma once
 
 #include <openssl/core_names.h>
 #include <openssl/evp.h>
@@ -17,24 +16,24 @@
 namespace bench {
 
 /// OpenSSL gets its best case: algorithms fetched and contexts made ahead.
-inline void compareWithOpenSsl(std::string const& condition, double goal) {
+inline void compareWithOpenSsl(const std::string& condition, double goal) {
     using Crypto::Primitive::HMACSHA256;
     using Crypto::Primitive::SHA256;
 
-    std::unique_ptr<EVP_MD, decltype(&EVP_MD_free)> const sha256(EVP_MD_fetch(nullptr, "SHA256", nullptr), EVP_MD_free);
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> const hash(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    std::unique_ptr<EVP_MAC, decltype(&EVP_MAC_free)> const hmac(EVP_MAC_fetch(nullptr, "HMAC", nullptr), EVP_MAC_free);
-    std::unique_ptr<EVP_MAC_CTX, decltype(&EVP_MAC_CTX_free)> const mac(EVP_MAC_CTX_new(hmac.get()), EVP_MAC_CTX_free);
+    const std::unique_ptr<EVP_MD, decltype(&EVP_MD_free)> sha256(EVP_MD_fetch(nullptr, "SHA256", nullptr), EVP_MD_free);
+    const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> hash(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    const std::unique_ptr<EVP_MAC, decltype(&EVP_MAC_free)> hmac(EVP_MAC_fetch(nullptr, "HMAC", nullptr), EVP_MAC_free);
+    const std::unique_ptr<EVP_MAC_CTX, decltype(&EVP_MAC_CTX_free)> mac(EVP_MAC_CTX_new(hmac.get()), EVP_MAC_CTX_free);
     char digestName[] = "SHA256";
-    OSSL_PARAM const parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digestName, 0),
+    const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digestName, 0),
                                      OSSL_PARAM_construct_end()};
     EVP_MAC_CTX_set_params(mac.get(), parameters);
 
-    unsigned char const key[32] = {1, 2, 3};
+    const unsigned char key[32] = {1, 2, 3};
     unsigned char digest[32];
-    for (std::size_t const size : {128, 16384}) {
-        std::vector<unsigned char> const message(size, 'm');
-        std::string const work = " of " + std::to_string(size) + " bytes, " + condition;
+    for (const std::size_t size : {128, 16384}) {
+        const std::vector<unsigned char> message(size, 'm');
+        const std::string work = " of " + std::to_string(size) + " bytes, " + condition;
         compare(
             {"SHA-256" + work, "OpenSSL", goal},
             [&] {
@@ -67,8 +66,8 @@ inline void compareWithOpenSsl(std::string const& condition, double goal) {
     }
 
     auto& provider = *Crypto::Provider::Provider::getInstance(Crypto::Provider::Type::Internal);
-    Crypto::ReferenceBuffer const password("password");
-    Crypto::ReferenceBuffer const salt(key, 16);
+    const Crypto::ReferenceBuffer password("password");
+    const Crypto::ReferenceBuffer salt(key, 16);
     Crypto::FixedSizeBuffer<32> derived;
     compare(
         {"PBKDF2 of 15000 rounds, " + condition, "OpenSSL", goal},

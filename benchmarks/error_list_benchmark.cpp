@@ -1,7 +1,7 @@
 // Links: talvo_client
 //
 // A batch with many bad rows must take linear time: one long list costs about as much as many short ones.
-#include "Interfaces/Corvane/impl/Error.hpp"
+#include "Interfaces/Corvane/impl/errors/Error.hpp"
 #include "benchmarks/comparison.hpp"
 
 namespace {

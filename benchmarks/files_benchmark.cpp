@@ -21,12 +21,12 @@ void require(int result) {
     }
 }
 
-void runTool(std::string const& command) {
+void runTool(const std::string& command) {
     require(std::system(command.c_str()));
 }
 
-void writeGigabyte(std::string const& path) {
-    std::string const megabyte(std::size_t{1} << 20, 'x');
+void writeGigabyte(const std::string& path) {
+    const std::string megabyte(std::size_t{1} << 20, 'x');
     std::ofstream file(path, std::ios::binary);
     for (int count = 0; count < 1024; ++count) {
         file << megabyte;
@@ -34,9 +34,9 @@ void writeGigabyte(std::string const& path) {
     require(file.flush() ? 0 : -1);
 }
 
-void createTree(fs::path const& root) {
+void createTree(const fs::path& root) {
     for (int folder = 0; folder < 100; ++folder) {
-        fs::path const parent = root / std::to_string(folder);
+        const fs::path parent = root / std::to_string(folder);
         fs::create_directories(parent);
         for (int file = 0; file < 1000; ++file) {
             require(std::ofstream(parent / std::to_string(file)) ? 0 : -1);
@@ -47,7 +47,7 @@ void createTree(fs::path const& root) {
 }  // namespace
 
 void bench::run() {
-    testing::TemporaryDirectory const directory;
+    const testing::TemporaryDirectory directory;
     fs::current_path(directory.path());
 
     comparePrepared(

@@ -10,7 +10,7 @@
 #include <string.h>
 #include <time.h>
 
-static void require(bool ok, char const* what) {
+static void require(bool ok, const char* what) {
     if (!ok) {
         fprintf(stderr, "Failed to %s\n", what);
         exit(EXIT_FAILURE);
@@ -23,7 +23,7 @@ static double now(void) {
     return (double)time.tv_sec + (double)time.tv_nsec * 1e-9;
 }
 
-static void run(sqlite3* database, char const* sql) {
+static void run(sqlite3* database, const char* sql) {
     require(sqlite3_exec(database, sql, NULL, NULL, NULL) == SQLITE_OK, sql);
 }
 
@@ -40,7 +40,7 @@ static void transfer(sqlite3* database, bool writes, int pieces, char* piece, in
     require(sqlite3_blob_open(database, "main", "documents", "body", row, writes, &blob) == SQLITE_OK,
             "open the value");
     for (int offset = 0; offset < pieces * size; offset += size) {
-        int const result =
+        const int result =
             writes ? sqlite3_blob_write(blob, piece, size, offset) : sqlite3_blob_read(blob, piece, size, offset);
         require(result == SQLITE_OK, "transfer a piece");
     }
@@ -50,15 +50,15 @@ static void transfer(sqlite3* database, bool writes, int pieces, char* piece, in
 
 int main(int argc, char** argv) {
     require(argc == 5, "understand the arguments");
-    int const pieces = (int)strtol(argv[3], NULL, 10);
-    int const size = (int)strtol(argv[4], NULL, 10);
+    const int pieces = (int)strtol(argv[3], NULL, 10);
+    const int size = (int)strtol(argv[4], NULL, 10);
     char* const piece = calloc(size, 1);
     require(piece != NULL, "allocate a piece");
     sqlite3* database = NULL;
     require(sqlite3_open_v2(argv[2], &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, NULL) == SQLITE_OK,
             "open the database");
 
-    double const start = now();
+    const double start = now();
     transfer(database, strcmp(argv[1], "write") == 0, pieces, piece, size);
     printf("%f\n", now() - start);
 

@@ -1,15 +1,11 @@
 // Round trips of a `SocketCommunication` over the loopback interface, against bare sockets with the same server.
 // Links: talvo_client talvo_testserver
 
-#include <cstdlib>
-#include <string>
-
-#include <sched.h>
 #include <sys/eventfd.h>
 
 #include "BasisClient/System/FileDescriptor.hpp"
-#include "Interfaces/Corvane/impl/SocketCommunication.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/transport/SocketCommunication.hpp"
 #include "benchmarks/comparison.hpp"
 #include "testserver/server.hpp"
 
@@ -18,14 +14,9 @@ namespace {
 using testserver::Bytes;
 using testserver::ByteView;
 namespace at = testserver::at;
+using bench::require;
 
 constexpr std::size_t HEADERS_SIZE = 56;
-
-void require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 /// Serves as a request and as a reply: neither side looks at more than its length.
 Bytes packetOf(std::size_t length) {
@@ -37,10 +28,10 @@ Bytes packetOf(std::size_t length) {
 class BareSocket {
 public:
     explicit BareSocket(std::uint16_t port) {
-        sockaddr_in const address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
-        int const on = 1;
+        const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+        const int on = 1;
         require(::setsockopt(m_socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) == 0);
-        require(::connect(m_socket.get(), reinterpret_cast<sockaddr const*>(&address), sizeof address) == 0);
+        require(::connect(m_socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
         char reply[testserver::kInfoReply.size()];
         blockingRoundTrip(testserver::kInfoRequest, reply, sizeof reply);
     }
@@ -61,7 +52,7 @@ public:
         require(::send(m_socket.get(), request.data(), request.size(), MSG_NOSIGNAL | MSG_DONTWAIT) ==
                 std::ssize(request));
         std::size_t received = 0;
-        for (std::size_t const end : {HEADERS_SIZE, length}) {
+        for (const std::size_t end : {HEADERS_SIZE, length}) {
             while (received < end) {
                 await(POLLIN);
                 received += receive(reply + received, end - received, MSG_DONTWAIT);
@@ -76,7 +67,7 @@ private:
     }
 
     std::size_t receive(char* buffer, std::size_t size, int flags) {
-        ssize_t const count = ::recv(m_socket.get(), buffer, size, flags);
+        const ssize_t count = ::recv(m_socket.get(), buffer, size, flags);
         require(count > 0);
         return static_cast<std::size_t>(count);
     }
@@ -115,15 +106,6 @@ struct Loop {
     Bytes request = packetOf(100);
     Bytes reply;
 };
-
-/// Keeps this thread, and those that it starts, on its processor. Otherwise the time of a small round trip says more
-/// about where the scheduler has put the server's thread than about the client.
-void stayOnThisProcessor() {
-    cpu_set_t processors;
-    CPU_ZERO(&processors);
-    CPU_SET(::sched_getcpu(), &processors);
-    require(::sched_setaffinity(0, sizeof processors, &processors) == 0);
-}
 
 }  // namespace
 

@@ -19,10 +19,10 @@ constexpr std::size_t value_count = 1000;
 
 /// Both sides convert the same 1,000 values.
 template <class Value, class Ours, class Theirs>
-void compareOver(Goal const& goal, std::vector<Value> const& values, Ours ours, Theirs theirs) {
+void compareOver(const Goal& goal, const std::vector<Value>& values, Ours ours, Theirs theirs) {
     auto overAll = [&values](auto convert) {
         return [&values, convert] {
-            for (Value const& value : values) {
+            for (const Value& value : values) {
                 keep(convert(value));
             }
         };
@@ -32,7 +32,7 @@ void compareOver(Goal const& goal, std::vector<Value> const& values, Ours ours, 
 
 /// Values of all lengths and both signs.
 template <class Integer>
-void compareIntegers(std::string const& kind) {
+void compareIntegers(const std::string& kind) {
     std::mt19937_64 random(1);
     std::vector<Integer> values(value_count);
     for (Integer& value : values) {
@@ -59,7 +59,7 @@ void compareIntegers(std::string const& kind) {
 
 /// `layout` makes the texts that are read.
 template <class Draw>
-void compareDoubles(std::string const& kind, char const* layout, Draw draw) {
+void compareDoubles(const std::string& kind, const char* layout, Draw draw) {
     std::mt19937_64 random(1);
     std::vector<double> values;
     std::vector<std::string> texts;
@@ -83,8 +83,8 @@ void compareDoubles(std::string const& kind, char const* layout, Draw draw) {
         [&](double value) { return zemtc::dtoa(value, 17, text, sizeof text); }, standard);
     compareOver(
         {"1,000 " + kind + " from text", "strtod", 3}, texts,
-        [](std::string const& number) { return zemtc::strtod(number.c_str()); },
-        [](std::string const& number) { return std::strtod(number.c_str(), nullptr); });
+        [](const std::string& number) { return zemtc::strtod(number.c_str()); },
+        [](const std::string& number) { return std::strtod(number.c_str(), nullptr); });
 }
 
 }  // namespace

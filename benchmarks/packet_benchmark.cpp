@@ -3,7 +3,6 @@
 // What framing costs: both sides copy the same 10,000 values one by one, and ours also writes or reads the packet
 // around them.
 
-#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -15,6 +14,7 @@ namespace {
 
 using namespace Communication::Protocol;
 using Type = DataTypeCodeEnum;
+using bench::require;
 
 constexpr int ROWS = 1000;
 constexpr std::uint32_t BUFFER_SIZE = 1 << 20;
@@ -34,12 +34,6 @@ using Buffer = std::vector<unsigned char>;
 
 RawPacket* raw(Buffer& buffer) {
     return reinterpret_cast<RawPacket*>(buffer.data());
-}
-
-void require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
 }
 
 void copyValues(unsigned char* target, const unsigned char* values) {

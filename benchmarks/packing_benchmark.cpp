@@ -24,7 +24,7 @@ constexpr char kFill[] = R"(
                               i || ' Long Example Street, Some Town', iif(i % 3, NULL, 'by air') FROM n)";
 constexpr char kQuery[] = "SELECT * FROM orders";
 
-void require(bool ok, char const* what) {
+void require(bool ok, const char* what) {
     if (!ok) {
         std::fprintf(stderr, "Failed to %s\n", what);
         std::exit(EXIT_FAILURE);
@@ -32,7 +32,7 @@ void require(bool ok, char const* what) {
 }
 
 void readEveryColumn(sqlite3_stmt* query) {
-    int const columns = sqlite3_column_count(query);
+    const int columns = sqlite3_column_count(query);
     while (sqlite3_step(query) == SQLITE_ROW) {
         for (int column = 0; column < columns; ++column) {
             switch (sqlite3_column_type(query, column)) {
@@ -62,8 +62,8 @@ void pack(dqapi_connection* connection, dqapi_stmt* query, std::uint32_t rowSetS
 }  // namespace
 
 void bench::run() {
-    testing::TemporaryDirectory const directory;
-    std::string const file = directory.path("orders.db");
+    const testing::TemporaryDirectory directory;
+    const std::string file = directory.path("orders.db");
 
     sqlite3* database = nullptr;
     sqlite3_stmt* theirs = nullptr;

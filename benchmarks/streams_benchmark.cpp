@@ -29,7 +29,7 @@ zemtc::allocator& memory() {
 
 /// Both streams are rewound after every 100 insertions, so that the insertions are what is timed.
 template <class Insert>
-void compareReused(Goal const& goal, Insert insert) {
+void compareReused(const Goal& goal, Insert insert) {
     auto hundredInto = [insert](auto& stream) {
         return [insert, &stream] {
             stream.seekp(0);
@@ -88,7 +88,7 @@ struct TextBuffer : Streambuf {
 };
 
 template <class ReadOurs, class ReadTheirs>
-void compareReading(Goal const& goal, std::string& text, ReadOurs ours, ReadTheirs theirs) {
+void compareReading(const Goal& goal, std::string& text, ReadOurs ours, ReadTheirs theirs) {
     compare(
         goal,
         [&] {
@@ -144,13 +144,13 @@ class LargeFile {
 public:
     static constexpr std::size_t size = 1024 * mebibyte;
 
-    char const* path() {
+    const char* path() {
         if (m_path.empty()) {
             m_path = m_directory.path("large");
             std::ofstream file;
             file.exceptions(std::ios::failbit | std::ios::badbit);
             file.open(m_path, std::ios::binary);
-            std::string const block(mebibyte, 'x');
+            const std::string block(mebibyte, 'x');
             for (std::size_t written = 0; written < size; written += mebibyte) {
                 file << block;
             }
@@ -164,15 +164,15 @@ private:
     std::string m_path;
 };
 
-void mapAndCopy(char const* path, std::vector<char>& block) {
-    int const descriptor = ::open(path, O_RDONLY);
+void mapAndCopy(const char* path, std::vector<char>& block) {
+    const int descriptor = ::open(path, O_RDONLY);
     for (std::size_t offset = 0; offset < LargeFile::size; offset += mebibyte) {
         void* const window = ::mmap(nullptr, mebibyte, PROT_READ, MAP_PRIVATE, descriptor, static_cast<off_t>(offset));
         if (window == MAP_FAILED) {
             throw std::runtime_error("cannot map the file");
         }
         for (std::size_t done = 0; done < mebibyte; done += block.size()) {
-            std::memcpy(block.data(), static_cast<char const*>(window) + done, block.size());
+            std::memcpy(block.data(), static_cast<const char*>(window) + done, block.size());
             keep(block[0]);
         }
         ::munmap(window, mebibyte);

@@ -52,7 +52,7 @@ Bytes textOf(const std::vector<std::string_view>& phrases) {
     return text;
 }
 
-/// `ours(source, target)` answers the bytes written, which have to be those of iconv.
+/// `ours(source, target)` returns the bytes written, which have to be those of iconv.
 template <class Convert>
 void compareWithIconv(const std::string& work, const Iconv& theirs, Bytes& source, Convert ours) {
     Bytes expected(2 * source.size());

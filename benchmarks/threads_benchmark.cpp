@@ -41,26 +41,26 @@ struct alignas(128) Guarded {
 
 template <class Scope, class Lock>
 void increment(Guarded<Lock>& guarded) {
-    Scope const scope(guarded.lock);
+    const Scope scope(guarded.lock);
     keep(++guarded.count);
 }
 
 template <class OurMutex>
-void compareMutex(std::string const& name) {
+void compareMutex(const std::string& name) {
     Guarded<OurMutex> ours;
     Guarded<std::recursive_mutex> recursive;
     Guarded<std::mutex> plain;
-    auto const withOurs = [&] { increment<LockedScope<OurMutex>>(ours); };
-    auto const withRecursive = [&] { increment<std::lock_guard<std::recursive_mutex>>(recursive); };
-    auto const withPlain = [&] { increment<std::lock_guard<std::mutex>>(plain); };
+    const auto withOurs = [&] { increment<LockedScope<OurMutex>>(ours); };
+    const auto withRecursive = [&] { increment<std::lock_guard<std::recursive_mutex>>(recursive); };
+    const auto withPlain = [&] { increment<std::lock_guard<std::mutex>>(plain); };
 
     compare({name + ", free", "std::recursive_mutex", 0.9}, withOurs, withRecursive);
     {
-        LockedScope const ourHold(ours.lock);
-        std::lock_guard const theirHold(recursive.lock);
+        const LockedScope ourHold(ours.lock);
+        const std::lock_guard theirHold(recursive.lock);
         compare({name + ", taken again by its owner", "std::recursive_mutex", 0.9}, withOurs, withRecursive);
     }
-    for (int const threads : {2, 8, 16}) {
+    for (const int threads : {2, 8, 16}) {
         compareRepeated({name + ", " + std::to_string(threads) + " threads, 100,000 holds each", "std::mutex", 0.7},
                         contended(threads, repeated(withOurs)), contended(threads, repeated(withPlain)));
     }
@@ -74,7 +74,7 @@ Repeater mostlyReading(Guarded<Lock>& guarded) {
             if (times % 20 == 0) {
                 increment<ExclusiveScope>(guarded);
             } else {
-                SharedScope const scope(guarded.lock);
+                const SharedScope scope(guarded.lock);
                 keep(long{guarded.count});
             }
         }
@@ -102,7 +102,7 @@ private:
 class StandardEvent {
 public:
     void signal() {
-        std::lock_guard const scope(m_mutex);
+        const std::lock_guard scope(m_mutex);
         m_isSet = true;
         m_changed.notify_one();
     }
@@ -122,8 +122,8 @@ private:
 class PosixSemaphore {
 public:
     PosixSemaphore() { ::sem_init(&m_native, 0, 0); }
-    PosixSemaphore(PosixSemaphore const&) = delete;
-    PosixSemaphore& operator=(PosixSemaphore const&) = delete;
+    PosixSemaphore(const PosixSemaphore&) = delete;
+    PosixSemaphore& operator=(const PosixSemaphore&) = delete;
     ~PosixSemaphore() { ::sem_destroy(&m_native); }
 
     void signal() { ::sem_post(&m_native); }
@@ -137,7 +137,7 @@ template <class Signal>
 void pingPong(std::uint64_t times) {
     alignas(128) Signal ping;
     alignas(128) Signal pong;
-    std::jthread const partner([&] {
+    const std::jthread partner([&] {
         for (std::uint64_t round = 0; round < times; ++round) {
             ping.wait();
             pong.signal();

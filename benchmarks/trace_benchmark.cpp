@@ -13,7 +13,7 @@ using namespace InterfacesCommon;
 /// Does nothing with the text, so that the figures are those of the formatting alone.
 class Sink : public TraceStreamWriter {
 public:
-    [[gnu::noinline]] void write(char const* text, std::size_t length) override {
+    [[gnu::noinline]] void write(const char* text, std::size_t length) override {
         bench::keep(text);
         bench::keep(length);
     }
@@ -28,7 +28,7 @@ public:
     explicit Counter(TraceStreamer& streamer) : m_streamer(&streamer) {}
 
     [[gnu::noinline]] long traced(long step) {
-        TracedCall const call(m_streamer, "Counter::traced", this);
+        const TracedCall call(m_streamer, "Counter::traced", this);
         return call.returns(add(step));
     }
 
@@ -64,18 +64,18 @@ void bench::run() {
         [&] { keep(counter.traced(1)); }, [&] { keep(counter.plain(1)); });
 
     streamer.setFlags(0xF000);
-    char const* cursor = "CURSOR_17";
+    const char* cursor = "CURSOR_17";
     long rows = 123456;
     keep(cursor);
     keep(rows);
-    auto const streamed = [&] {
+    const auto streamed = [&] {
         if (zemtc::ostream* const stream = streamer.getStream(Trace::Type::SQL, CORVANE_TRACE_INFO)) {
             *stream << "::FETCH NEXT " << cursor << ' ' << tracepointer(&counter) << " ROWS: " << rows << zemtc::endl;
         }
     };
-    auto const printed = [&] {
+    const auto printed = [&] {
         thread_local char line[1024];
-        int const length = std::snprintf(line, sizeof line, "::FETCH NEXT %s [%p] ROWS: %ld\n", cursor,
+        const int length = std::snprintf(line, sizeof line, "::FETCH NEXT %s [%p] ROWS: %ld\n", cursor,
                                          static_cast<void*>(&counter), rows);
         sink.write(line, static_cast<std::size_t>(length));
     };
