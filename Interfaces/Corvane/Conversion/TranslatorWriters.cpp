@@ -11,6 +11,7 @@
 #include "zemt/impl/write_integer.hpp"
 #include "zemt/stdexcept.hpp"
 #include "zemt/string.hpp"
+#include "zemt/unicode.hpp"
 
 namespace Corvane::Conversion {
 namespace {
@@ -38,8 +39,12 @@ constexpr std::size_t SHOWN_BYTES = 200;
 
 zemtc::string quotedStart(std::string_view value, zemtc::allocator& allocator) {
     const bool isCut = value.size() > SHOWN_BYTES;
+    std::size_t shown = isCut ? SHOWN_BYTES - 1 : value.size();
+    while (isCut && zemtc::UC::impl::isContinuation(static_cast<unsigned char>(value[shown]))) {
+        --shown;  // half a character would make the formatter drop the whole text
+    }
     zemtc::string text("\"", allocator);
-    text.append(value.data(), isCut ? SHOWN_BYTES - 1 : value.size());
+    text.append(value.data(), shown);
     text.append(isCut ? "\"..." : "\"");
     return text;
 }

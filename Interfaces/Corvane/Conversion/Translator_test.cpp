@@ -586,6 +586,11 @@ TEST_F(Trace, ShowsTheFramesOfTheFamilyAndTheValue) {
                           "<=CORVANE_OK GenericNumericTranslator::addInputData(INT)\n"));
     EXPECT_THAT(traceOf("DEBUG", {Type::BINARY}, HostInput::of(INT4, 1)),
                 HasSubstr(">Translator::translateInput(const int&)\n"));
+    EXPECT_THAT(traceOf("DEBUG", {Type::CHAR}, HostInput::of(CORVANE_HOSTTYPE_DOUBLE, 1.5)),
+                HasSubstr(">StringTranslator::addInputData\n"
+                          ">StringTranslator::addDataToParametersPart\n"));
+    EXPECT_THAT(traceOf("DEBUG", {Type::BINARY}, HostInput::text(ASCII, "FF")),
+                HasSubstr("<=12 BinaryTranslator::switchSpatialOrVectorType\n"));
     EXPECT_THAT(traceOf("DEBUG", {Type::CHAR}, HostInput::text(ASCII, "ab").withIndicator(0x100000002)),
                 HasSubstr("data=<string could not be printed>\n"));
 }

@@ -33,13 +33,17 @@ bool BinaryTranslator::isSpatialType() const noexcept {
     return getTypeCode() == TypeCode::GEOMETRY || getTypeCode() == TypeCode::POINT;
 }
 
-Translator::TypeCode BinaryTranslator::switchSpatialOrVectorType() const noexcept {
+Translator::TypeCode BinaryTranslator::switchSpatialOrVectorType(const InputValue& input) const {
+    const TranslatorCall call(input.item, "BinaryTranslator::switchSpatialOrVectorType");
+    if (isSpatialType() && input.hostType != CORVANE_HOSTTYPE_BINARY) {
+        return call.returns(TypeCode::STRING);
+    }
     const bool isVector = getTypeCode() == TypeCode::REAL_VECTOR || getTypeCode() == TypeCode::HALF_VECTOR;
-    return isSpatialType() || isVector ? TypeCode::VARBINARY : getTypeCode();
+    return call.returns(isSpatialType() || isVector ? TypeCode::VARBINARY : getTypeCode());
 }
 
 template <class Write>
-Corvane_Retcode BinaryTranslator::addDataToParametersPart(const InputValue& input, TypeCode type, std::size_t length,
+Corvane_Retcode BinaryTranslator::addDataToParametersPart(const InputValue& input, std::size_t length,
                                                           const Write& write) const {
     const TranslatorCall call(input.item, "BinaryTranslator::addDataToParametersPart");
     // The server sees only ciphertext, and can't tell that a value is too long.
@@ -48,7 +52,7 @@ Corvane_Retcode BinaryTranslator::addDataToParametersPart(const InputValue& inpu
     }
     InputValue bytes = input;
     bytes.hostType = CORVANE_HOSTTYPE_BINARY;
-    return call.returns(addBytesFrom(bytes, type, length, write));
+    return call.returns(addBytesFrom(bytes, switchSpatialOrVectorType(input), length, write));
 }
 
 Corvane_Retcode BinaryTranslator::translateBinaryInput(const InputValue& input) const {
@@ -60,7 +64,7 @@ Corvane_Retcode BinaryTranslator::translateBinaryInput(const InputValue& input) 
     if (isSpatialType() && mustEncryptData()) {
         return call.returns(setUnknownConversionError(input.item, input.hostType));
     }
-    return call.returns(addDataToParametersPart(input, switchSpatialOrVectorType(), bytes->length, copyOf(*bytes)));
+    return call.returns(addDataToParametersPart(input, bytes->length, copyOf(*bytes)));
 }
 
 Corvane_Retcode BinaryTranslator::translateText(const InputValue& input) const {
@@ -76,7 +80,7 @@ Corvane_Retcode BinaryTranslator::translateText(const InputValue& input) const {
         return digits.isValid() ? CORVANE_OK : setStringConversionError(input, digits.trimmed());
     };
     return convertAndAdd(input, check, [&] {
-        return addDataToParametersPart(input, switchSpatialOrVectorType(), digits.byteCount(),
+        return addDataToParametersPart(input, digits.byteCount(),
                                        [&digits](unsigned char* target) { digits.writeTo(target); });
     });
 }
@@ -90,7 +94,7 @@ Corvane_Retcode BinaryTranslator::addSpatialText(const InputValue& input, const 
         return addCharacterData(input, text, {});
     }
     const TranslatorCall call(input.item, FAMILY.prefix, "addInputData");
-    return call.returns(addDataToParametersPart(input, TypeCode::STRING, text.length, copyOf(text)));
+    return call.returns(addDataToParametersPart(input, text.length, copyOf(text)));
 }
 
 Corvane_Retcode BinaryTranslator::appendInput(const InputValue& input, long long& offset,
@@ -104,7 +108,7 @@ Corvane_Retcode BinaryTranslator::appendInput(const InputValue& input, long long
     if (!piece) {
         return call.returns(CORVANE_NOT_OK);
     }
-    return call.returns(isBinary ? addBinaryPiece(input, switchSpatialOrVectorType(), *piece)
+    return call.returns(isBinary ? addBinaryPiece(input, switchSpatialOrVectorType(input), *piece)
                                  : appendText(input, *piece, offset == LATER_PIECE));
 }
 

@@ -20,14 +20,13 @@ protected:
 
 private:
     bool isSpatialType() const noexcept;
-    /// The type code with which bytes are sent.
-    TypeCode switchSpatialOrVectorType() const noexcept;
+    /// The type code with which a value is sent: only a spatial text is sent as a text.
+    TypeCode switchSpatialOrVectorType(const InputValue& input) const;
 
     Corvane_Retcode addSpatialText(const InputValue& input, const HostText& text) const;
     Corvane_Retcode appendText(const InputValue& input, const HostText& piece, bool continues) const;
     template <class Write>
-    Corvane_Retcode addDataToParametersPart(const InputValue& input, TypeCode type, std::size_t length,
-                                            const Write& write) const;
+    Corvane_Retcode addDataToParametersPart(const InputValue& input, std::size_t length, const Write& write) const;
     Corvane_Retcode setStringConversionError(const InputValue& input, HostText text) const;
 };
 

@@ -67,8 +67,9 @@ Corvane_Retcode StringTranslator::translateFloating(const InputValue& input, dou
     const bool isSingle = input.hostType == CORVANE_HOSTTYPE_FLOAT;
     if (!mustEncryptData()) {
         const TranslatorCall call(input.item, family().prefix, "addInputData");
-        return call.returns(isSingle ? addFixed(input, TypeCode::REAL, input.data, sizeof(float))
-                                     : addFixed(input, TypeCode::DOUBLE, input.data, sizeof(double)));
+        const TranslatorCall writeCall(input.item, family().prefix, "addDataToParametersPart");
+        return call.returns(writeCall.returns(isSingle ? addFixed(input, TypeCode::REAL, input.data, sizeof(float))
+                                                       : addFixed(input, TypeCode::DOUBLE, input.data, sizeof(double))));
     }
     std::array<char, 48> buffer;
     std::string_view text;

@@ -171,6 +171,9 @@ TEST_F(WholeText, MustNotEndInABlankOnceTheConnectionChops) {
     send(*madeBefore, HostInput::text(UCS2_LE, std::string(299, 'a') + ' '));
     EXPECT_THAT(errorText(), HasSubstr("str: \"" + std::string(199, 'a') + "\"...\nhex:\n6161"));
     EXPECT_THAT(errorText(), EndsWith("61\n6161616161616161..."));
+
+    send(*madeBefore, HostInput::text(UCS2_LE, std::u16string(100, u'é') + u' '));
+    EXPECT_THAT(errorText(), HasSubstr("éé\"...\nhex:\nc3a9"));
 }
 
 // ---- Pieces
