@@ -61,14 +61,21 @@ inline std::optional<std::int64_t> usualInteger(std::string_view text) noexcept 
     if (text.empty() || text.size() > std::numeric_limits<std::int64_t>::digits10) {
         return std::nullopt;
     }
-    std::int64_t value = 0;
+    std::uint64_t value = 0;
+    for (; text.size() >= NumberScan::BLOCK; text.remove_prefix(NumberScan::BLOCK)) {
+        const std::uint64_t block = NumberScan::loadBlock(text.data());
+        if (!NumberScan::hasOnlyDigits(block)) {
+            return std::nullopt;
+        }
+        value = value * NumberScan::BLOCK_LIMIT + NumberScan::joinDigits(block);
+    }
     for (const char digit : text) {
         if (!zemtc::ascii::isDigit(digit)) {
             return std::nullopt;
         }
-        value = value * 10 + (digit - '0');
+        value = value * 10 + static_cast<unsigned>(digit - '0');
     }
-    return negative ? -value : value;
+    return static_cast<std::int64_t>(negative ? -value : value);
 }
 
 /// A number within the range that has no blanks, no plus and no comma, and ends in a digit.

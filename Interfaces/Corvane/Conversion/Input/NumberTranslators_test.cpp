@@ -3,6 +3,7 @@
 #include <limits>
 #include <random>
 
+#include "Interfaces/Corvane/Conversion/Input/NumberRules.hpp"
 #include "Interfaces/Corvane/Conversion/TranslatorTraceFixture.hpp"
 #include "testing/api_fixture.hpp"
 #include "testing/failing_allocator.hpp"
@@ -14,6 +15,7 @@ namespace {
 using namespace testing;
 using namespace std::string_literals;
 using Corvane::Decimal;
+using Corvane::Conversion::usualInteger;
 
 using Type = Communication::Protocol::DataTypeCodeEnum;
 
@@ -275,6 +277,20 @@ TEST_F(NumbersIn, TextIsScaledExactlyAndCutBeforeItIsTested) {
     });
     send({Type::INT}, ascii(std::string(3000, '9')));
     EXPECT_THAT(errorText(), AllOf(HasSubstr("out range '999"), EndsWith("999")));
+}
+
+TEST(NumberRules, OnlyDigitsMakeAUsualInteger) {
+    const std::string text = "123456789012345678";
+    for (std::size_t length = 1; length <= text.size(); ++length) {
+        const std::string digits = text.substr(0, length);
+        EXPECT_EQ(usualInteger(digits), std::stoll(digits));
+        EXPECT_EQ(usualInteger("-" + digits), -std::stoll(digits));
+        for (int other = 0; other < 256; ++other) {
+            std::string changed = digits;
+            changed[length / 2] = static_cast<char>(other);
+            EXPECT_EQ(usualInteger(changed).has_value(), other >= '0' && other <= '9');
+        }
+    }
 }
 
 TEST_F(NumbersIn, TextGivesTheBitsOfTheCLibraryInEveryLocale) {

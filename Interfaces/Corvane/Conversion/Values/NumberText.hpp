@@ -10,6 +10,7 @@
 
 #include "Interfaces/Corvane/Conversion/Values/Magnitude.hpp"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/impl/byte_order.hpp"
 
 namespace Corvane::Conversion {
 
@@ -130,8 +131,33 @@ inline std::int64_t skipZeros(std::string_view& digits) noexcept {
     return static_cast<std::int64_t>(zeros);
 }
 
+// Eight characters are read at once, the first into the lowest byte of a word. Digits become the bytes 0 to 9.
+
+inline constexpr std::size_t BLOCK = 8;
+inline constexpr std::uint64_t BLOCK_LIMIT = 100'000'000;
+inline constexpr std::uint64_t EACH_BYTE = 0x0101010101010101;
+
+inline std::uint64_t loadBlock(const char* text) noexcept {
+    return zemtc::impl::loadLittleEndian<std::uint64_t>(text) ^ '0' * EACH_BYTE;
+}
+
+constexpr bool hasOnlyDigits(std::uint64_t block) noexcept {
+    constexpr std::uint64_t MAKES_TEN_SET_THE_TOP_BIT = (0x80 - 10) * EACH_BYTE;
+    return ((block | (block + MAKES_TEN_SET_THE_TOP_BIT)) & 0x80 * EACH_BYTE) == 0;
+}
+
+/// Returns the number that eight digits make. Neighbours are joined to two digits, to four and to eight.
+constexpr std::uint64_t joinDigits(std::uint64_t block) noexcept {
+    const std::uint64_t pairs = (block * 10 + (block >> 8U)) & 0x00FF00FF00FF00FF;
+    const std::uint64_t fours = (pairs * 100 + (pairs >> 16U)) & 0x0000FFFF0000FFFF;
+    return (fours * 10000 + (fours >> 32U)) & 0xFFFFFFFF;
+}
+
 template <class Integer>
 Integer appendDigits(Integer value, std::string_view digits) noexcept {
+    for (; digits.size() >= BLOCK; digits.remove_prefix(BLOCK)) {
+        value = value * BLOCK_LIMIT + joinDigits(loadBlock(digits.data()));
+    }
     for (const char digit : digits) {
         value = value * 10 + static_cast<unsigned>(digit - '0');
     }
