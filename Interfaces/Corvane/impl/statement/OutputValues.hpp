@@ -22,8 +22,9 @@ public:
     bool store(const ParameterDescription::Ptr& description, const ReplyContents& reply);
     void clear() noexcept;
 
-    /// Converts every value that has a binding, also behind one that fails, and returns the worst result. Sets
-    /// `truncated` when one was cut.
+    /// Converts every value that has a binding, also behind one that fails, and returns the worst result. As for the
+    /// columns of a row, only the first value that doesn't convert is reported, unless the environment wants them all.
+    /// Sets `truncated` when one was cut.
     Corvane_Retcode deliver(bool& truncated);
 
     /// Converts the next piece of a value, or the one at `startPosition` (from 1; 0 for none). The statement is

@@ -642,6 +642,11 @@ TEST_F(PreparedTest, DeliversEveryOutputAlsoBehindOneThatFails) {
     EXPECT_EQ(prepared->execute(), CORVANE_DATA_TRUNC);
     EXPECT_EQ(id, 1000);
 
+    prepared->bindParameter(2, CORVANE_HOSTTYPE_INT1, &tiny, nullptr, sizeof tiny);
+    prepared->bindParameter(4, CORVANE_HOSTTYPE_INT4, &id, nullptr, sizeof id);  // "unbound" is no number
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_THAT(errorCodes(prepared), ElementsAre(-10811));
+
     nameLength = 0;
     server.once(MessageType::Execute, omitsPart(PartKind::OutputParameters));
     EXPECT_TRUE(failed(prepared->execute(), prepared, ErrorCode::OutputParameterDataMissing));
