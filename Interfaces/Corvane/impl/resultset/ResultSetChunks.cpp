@@ -114,8 +114,9 @@ void ResultSet::setCurrentFetchChunk(const Part& part, std::int32_t connectionID
 }
 
 Corvane_Retcode ResultSet::assertMayFetch() {
-    if (m_previousFetchFailed) {
-        return fail(ErrorCode::ResultSetClosedByFetchError);
+    // Under auto-commit the last FETCH may have ended the cursor, whose id may be another's by now.
+    if (assertValid() != CORVANE_OK) {
+        return CORVANE_NOT_OK;
     }
     m_previousFetchFailed = assertNotReconnected() != CORVANE_OK;
     return m_previousFetchFailed ? CORVANE_NOT_OK : CORVANE_OK;

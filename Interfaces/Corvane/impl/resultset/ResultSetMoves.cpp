@@ -156,7 +156,7 @@ void ResultSet::fillRowSet() {
         if (chunk.isLast()) {
             return;
         }
-        const Corvane_Retcode fetched = assertValid() == CORVANE_OK ? fetchNextChunk() : CORVANE_NOT_OK;
+        const Corvane_Retcode fetched = fetchNextChunk();
         m_fill.noteResult(fetched);
         if (!succeeded(fetched)) {
             return;

@@ -754,6 +754,17 @@ TEST_F(ResultSetTest, EndsWithTheTransactionUnlessItIsHeld) {
     EXPECT_EQ(count(MessageType::CloseResultSet), 0U);
 }
 
+TEST_F(ResultSetTest, FetchesNothingWithACursorThatItsLastFetchHasEnded) {
+    open(numbers(0), {{"autocommit", "true"}});
+    statement->setResultSetHoldability(Corvane_Statement::CURSOR_CLOSE_ON_COMMIT);
+    ResultSet& rows = open(numbers(9, {{1}, {1}}));
+    ASSERT_EQ(rows.next(), CORVANE_OK);
+
+    EXPECT_EQ(rows.relative(5), CORVANE_NOT_OK);
+    EXPECT_EQ(errorOf(rows), "-10500 Result set is closed (transaction end)");
+    EXPECT_EQ(count(MessageType::FetchNext), 1U);
+}
+
 TEST_F(ResultSetTest, TracesBindingsAndValues) {
     ResultSet& rows = open({{{"N", {TypeCode::Int}}, {"T", {TypeCode::NVarChar, 9}}}, {{-7, "abcde"}}});
     recordTrace("SQL=DEBUG,DEBUG=DEBUG");
