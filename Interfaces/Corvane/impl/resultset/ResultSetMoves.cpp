@@ -121,11 +121,8 @@ Corvane_Retcode ResultSet::noteEndForTrace(Corvane_Retcode result) {
 Corvane_Retcode ResultSet::fetch() {
     const TracedCall call(streamerOf(this), "ResultSet::fetch", this);
     resetDiagnostics();
-    if (!growRowStatus()) {
-        return call.returns(CORVANE_NOT_OK);
-    }
     m_fill.rowStatus().fill(0, CORVANE_NOT_OK);
-    if (assertPositionInside() != CORVANE_OK) {
+    if (!growRowStatus() || assertPositionInside() != CORVANE_OK) {
         return call.returns(CORVANE_NOT_OK);
     }
     const std::int64_t startRow = m_cursor.getRowSetStartRow();

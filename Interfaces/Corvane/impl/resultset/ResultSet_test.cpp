@@ -619,6 +619,17 @@ TEST_F(ResultSetTest, LosesNoRowUnnoticedWithoutMemory) {
     }
 }
 
+TEST_F(ResultSetTest, AFetchWithoutMemoryForItsStatusesFailsAllRows) {
+    ResultSet& rows = open(numbers(3));
+    rows.next();
+    ASSERT_EQ(rows.fetch(), CORVANE_OK);
+    rows.setRowSetSize(3);
+    runtime.allocator.failAt(1);
+
+    EXPECT_EQ(rows.fetch(), CORVANE_NOT_OK);
+    EXPECT_THAT(statusesOf(rows, 3), ElementsAre(CORVANE_NOT_OK, CORVANE_NOT_OK, CORVANE_NOT_OK));
+}
+
 TEST_F(ResultSetTest, ReportsWarningsOfAFetchOnlyOnRequest) {
     server.always(MessageType::FetchNext, warnsWith({1347, "careful"}));
     for (const bool allowed : {false, true}) {
