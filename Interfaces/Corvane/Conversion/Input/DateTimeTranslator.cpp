@@ -11,6 +11,7 @@
 #include "Interfaces/Corvane/Conversion/Values/Decimal.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionSettings.hpp"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/unicode.hpp"
 
 namespace Corvane::Conversion {
 
@@ -330,7 +331,13 @@ Corvane_Retcode AbstractDateTimeTranslator::setInvalidArgumentError(const InputV
         return runtimeError(input.item, errors.plain);
     }
     char shown[ErrorMessage::BUFFER_SIZE];  // no message has room for more
-    shown[value.copy(shown, sizeof shown - 1)] = '\0';
+    std::size_t length = std::min(value.size(), sizeof shown - 1);
+    // Behind half a character, the message would show nothing of the value.
+    while (length != 0 && length < value.size() &&
+           zemtc::UC::impl::isContinuation(static_cast<unsigned char>(value[length]))) {
+        --length;
+    }
+    shown[value.copy(shown, length)] = '\0';
     return runtimeError(input.item, errors.withValue, static_cast<const char*>(shown));
 }
 

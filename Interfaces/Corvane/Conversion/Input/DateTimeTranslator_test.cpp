@@ -363,8 +363,11 @@ TEST_F(DatesIn, MessagesShowTheValueAsItWasRead) {
     EXPECT_EQ(errorText(), "Illegal TIME value for parameter/column (1): '2024-02-29 10:61:00.000000005'");
     send({Type::LONGDATE}, ascii("  2024-13-01\t "));
     EXPECT_EQ(errorText(), "Illegal TIMESTAMP value for parameter/column (1): '  2024-13-01\t'");
-    send({Type::LONGDATE}, ascii(std::string(100000, '7')));
-    EXPECT_THAT(errorText(), StartsWith("Illegal TIMESTAMP value for parameter/column (1): '777"));
+    // Two bytes each: of one of the texts, the message's end cuts a character.
+    for (const std::u16string start : {u"x", u"xx"}) {
+        send({Type::LONGDATE}, HostInput::text(CORVANE_HOSTTYPE_UTF8, start + std::u16string(50000, u'\u00E9')));
+        EXPECT_THAT(errorText(), AllOf(HasSubstr("parameter/column (1): 'x"), EndsWith("\u00E9\u00E9")));
+    }
 }
 
 TEST_F(DatesIn, AnEncryptedValueIsItsWireBytesAndShowsInNoMessage) {
