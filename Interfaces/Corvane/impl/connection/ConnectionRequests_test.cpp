@@ -90,6 +90,23 @@ TEST_F(RequestTest, AMalformedReplyIsRefused) {
         server.once(MessageType::ExecuteDirect, fault);
         EXPECT_EQ(run(INSERT), CORVANE_NOT_OK);
         EXPECT_EQ(errorOf(connection), "-10905 Invalid reply packet structure");
+        EXPECT_TRUE(session().hasSendRecvFailed());  // nobody knows what it has done
+        EXPECT_EQ(connection.rollback(), CORVANE_OK) << errorOf(connection);
+    }
+}
+
+TEST_F(RequestTest, WithoutMemoryForTheReplyTheClientStillKnowsOfTheWrite) {
+    const Bytes longText = "<" + Bytes(60, 'x');
+    const auto executions = [this] { return server.journal().requests(MessageType::ExecuteDirect).size(); };
+    for (unsigned int n = 1; n < 8; ++n) {
+        const std::size_t before = executions();
+        server.once(MessageType::ExecuteDirect, addsPart({PartKind::SessionVariable, 1, longText + longText}));
+        runtime.allocator.failAt(n);
+        run(INSERT);
+        runtime.allocator.stopFailing();
+        EXPECT_EQ(connection.transaction().isWriteTransaction(), executions() > before) << n;
+        server.clearRules();
+        ASSERT_EQ(connection.rollback(), CORVANE_OK);
     }
 }
 

@@ -241,7 +241,13 @@ bool Exchange::receiveAnswer() {
         if (!m_connection.settings().sessionReattach || !Reattach::isAskedFor(m_received)) [[likely]] {
             return true;
         }
-        const Reattach::Reply kind = Reattach(m_connection, m_diagnostics).maybeDoReattach(*m_session, m_received);
+        Reattach::Reply kind = Reattach::Reply::Broken;
+        try {
+            kind = Reattach(m_connection, m_diagnostics).maybeDoReattach(*m_session, m_received);
+        } catch (const zemtc::bad_alloc&) {
+            m_session->setSendRecvFailed(true);  // or the next request would get the answer to this one
+            throw;
+        }
         if (kind == Reattach::Reply::Answer) {
             return true;
         }

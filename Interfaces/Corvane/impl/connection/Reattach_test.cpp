@@ -85,6 +85,27 @@ TEST_F(ReattachTest, WithoutACookieNothingIsTried) {
     EXPECT_EQ(server.journal().connections().size(), 1U);
 }
 
+TEST_F(ReattachTest, ASessionThatStillOwesAnAnswerIsNotUsedAgain) {
+    const auto count = [this](MessageType type) { return server.journal().requests(type).size(); };
+    unsigned int unreported = 0;
+    for (unsigned int n = 1; n < 200; ++n) {
+        const auto session = connection.sessions().getAnchorConnection();
+        const std::size_t requests = count(MessageType::ExecuteDirect);
+        const std::size_t reports = count(MessageType::ClientReattach);
+        server.once(MessageType::ExecuteDirect, asksForReattach(Reattach::DuringRequest));
+        runtime.allocator.failAt(n);
+        run(INSERT);
+        runtime.allocator.stopFailing();
+        if (count(MessageType::ExecuteDirect) > requests && count(MessageType::ClientReattach) == reports) {
+            EXPECT_TRUE(session->hasSendRecvFailed()) << n;
+            ++unreported;
+        }
+        server.clearRules();
+        ASSERT_EQ(connection.rollback(), CORVANE_OK) << n << ' ' << errorOf(connection);
+    }
+    EXPECT_GT(unreported, 0U);
+}
+
 TEST_F(ReattachTest, AnUnknownTypeFailsTheRequest) {
     server.once(MessageType::ExecuteDirect, asksForReattach(static_cast<Reattach>(1)));
     EXPECT_EQ(run(INSERT), CORVANE_NOT_OK);

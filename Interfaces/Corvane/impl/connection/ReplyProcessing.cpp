@@ -30,6 +30,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     m_connection.m_commError.mayRepeatRequest = false;  // whatever became of the drops, this request has run
     if (!reply.validate(m_connection.getTracer())) {
         m_diagnostics.errors.setRuntimeError(m_connection, ErrorCode::InvalidReplyPacket);
+        giveUpUnseenChanges();
         return call.returns(CORVANE_NOT_OK);
     }
     const ReplySegment segment(reply.view().GetFirstSegment(), &m_connection);
@@ -37,21 +38,32 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
         followUserSwitch(segment);
     }
     const bool isErrorSegment = segment.getSQLDiag(m_diagnostics);
+    const TransactionAction action =
+        segment.getTransactionAction(autoCommit, m_connection.settings().nonTransactionalPrepare,
+                                     m_connection.settings().ddlAutocommit, m_flags, messageType, m_diagnostics);
 
-    int nodeCount = 0;
-    m_connection.updateTopology(m_session, segment, nodeCount, nullptr);
-    if (m_connection.updateSessionVariableCache(m_session, segment, m_diagnostics) != CORVANE_OK) {
+    // The transaction is followed also when this fails: writes that nobody knows of could get lost unnoticed.
+    const Corvane_Retcode sessionResult =
+        guarded(m_connection, m_diagnostics.errors, [&] { return followSession(segment); });
+    Corvane_Retcode result = followTransaction(segment, messageType, action);
+    if (sessionResult != CORVANE_OK) [[unlikely]] {
         return call.returns(CORVANE_NOT_OK);
     }
-    segment.getStatementContext(m_connection.m_statementContext);
-
-    Corvane_Retcode result = followTransaction(segment, messageType, autoCommit);
     if (result == CORVANE_OK) {
         followIsolationLevel(segment);
         result = m_connection.updateStatementContextFromReply(
             m_session, segment.FindPart(PartKindEnum::STATEMENT_CONTEXT), m_flags, m_diagnostics);
     }
     return call.returns(result == CORVANE_OK && isErrorSegment ? judgeErrors() : result);
+}
+
+/// For a reply that can't be read: its request may have switched the user, or have begun to write, which a commit must
+/// not lose unnoticed. Writes that are known of are worth more than that certainty.
+void ReplyProcessing::giveUpUnseenChanges() {
+    if (!m_connection.transaction().isWriteTransaction() &&
+        !m_flags.has(ExecutionFlags::PREPARE | ExecutionFlags::SELECT_QUERY)) {
+        m_session.setSendRecvFailed(true);
+    }
 }
 
 void ReplyProcessing::noteWorkingRoute() {
@@ -65,7 +77,21 @@ void ReplyProcessing::noteWorkingRoute() {
     }
 }
 
+Corvane_Retcode ReplyProcessing::followSession(const ReplySegment& segment) {
+    int nodeCount = 0;
+    m_connection.updateTopology(m_session, segment, nodeCount, nullptr);
+    if (m_connection.updateSessionVariableCache(m_session, segment, m_diagnostics) != CORVANE_OK) {
+        return CORVANE_NOT_OK;
+    }
+    segment.getStatementContext(m_connection.m_statementContext);
+    m_connection.getWorkloadReplayContext().retrieveWorkloadReplayContext(segment, false);
+    return CORVANE_OK;
+}
+
 void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
+    // First, so that no failure leaves the former user's to a reconnect. `switchUser` has other credentials too.
+    m_connection.m_logon.hasOnlyCookie = true;
+    m_connection.m_logon.sessionCookie = {};
     if (m_connection.m_routing.qsrRouted) {
         m_connection.physicalConnections().closeAllQSROrSMVRRouted();
     }
@@ -75,13 +101,10 @@ void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
     if (ParseInfoCache* const cache = m_connection.getParseInfoCache()) {
         cache->invalidateAll();  // they were prepared with the rights of the former user
     }
-    const bool hasNewCookie = takeSessionCookie(segment);
-    m_connection.m_logon.hasOnlyCookie = true;  // `switchUser` has the other credentials too, and says so
-    if (hasNewCookie) {
+    if (takeSessionCookie(segment)) {
         TRACE_LINE(m_connection, SQL_INFO, "USER HAS BEEN SWITCHED AND SESSION COOKIE HAS BEEN UPDATED");
         return;
     }
-    m_connection.m_logon.sessionCookie = {};
     if (!m_connection.settings().userSwitchReported) {
         TRACE_LINE(m_connection, SQL_INFO, "USER HAS BEEN SWITCHED AND RECONNECT IS DISABLED");
         m_connection.settings().reconnect = false;
@@ -108,18 +131,13 @@ bool ReplyProcessing::takeSessionCookie(const ReplySegment& segment) {
 }
 
 Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, MessageTypeEnum messageType,
-                                                   bool autoCommit) {
-    ConnectionSettings& settings = m_connection.settings();
+                                                   TransactionAction action) {
     Transaction& transaction = m_connection.transaction();
     const std::int32_t id = m_session.getClientConnectionID();
-    const TransactionAction action = segment.getTransactionAction(
-        autoCommit, settings.nonTransactionalPrepare, settings.ddlAutocommit, m_flags, messageType, m_diagnostics);
-    m_connection.getWorkloadReplayContext().retrieveWorkloadReplayContext(segment, false);
     TRACE_LINE(m_connection, DISTRIBUTION_DEBUG, transaction);
 
-    if (m_connection.processImplicitXASession(messageType, m_session, m_diagnostics, segment) != CORVANE_OK) {
-        return CORVANE_NOT_OK;
-    }
+    const Corvane_Retcode joinResult =
+        m_connection.processImplicitXASession(messageType, m_session, m_diagnostics, segment);
     ExecutionFlags flags = m_flags;
     if (segment.getFunctionCode() == Protocol::FunctionCodeEnum::COMMIT) {
         flags.add(ExecutionFlags::COMMIT);  // also as a statement of the application's
@@ -132,7 +150,7 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
     if (transaction.isWriteTransactionParticipant(id)) {
         transaction.addToLastExecutedWriteTransaction(id);
     }
-    return CORVANE_OK;
+    return joinResult;
 }
 
 /// A statement has changed the level of its session: the other sessions get it too.

@@ -21,10 +21,12 @@ public:
 
 private:
     void noteWorkingRoute();
+    void giveUpUnseenChanges();
+    Corvane_Retcode followSession(const ReplySegment& segment);
     void followUserSwitch(const ReplySegment& segment);
     bool takeSessionCookie(const ReplySegment& segment);
     Corvane_Retcode followTransaction(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
-                                      bool autoCommit);
+                                      TransactionAction action);
     void followIsolationLevel(const ReplySegment& segment);
     Corvane_Retcode judgeErrors();
     Corvane_Retcode handleFatalError();
