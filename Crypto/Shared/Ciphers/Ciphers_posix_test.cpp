@@ -39,6 +39,23 @@ TEST(SymmetricCipher, GivesTheKnownAnswerMessageAfterMessage) {
     EXPECT_EQ(out, PLAIN);
 }
 
+TEST(SymmetricCipher, KnowsTheLengthsOfEachCipher) {
+    const struct {
+        CipherSpec spec;
+        std::size_t key, block, iv;
+    } cases[] = {
+        {{Type::AES256, Mode::CBC}, 32, 16, 16},
+        {{Type::ARIA256, Mode::CTR}, 32, 16, 16},
+        {{Type::ARIA256, Mode::GCM}, 32, 16, 12},
+        {{static_cast<Type>(2), Mode::GCM}, 0, 0, 0},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(SymmetricCipher::getKeyLengthFor(each.spec), each.key);
+        EXPECT_EQ(SymmetricCipher::getBlockSizeFor(each.spec), each.block);
+        EXPECT_EQ(SymmetricCipher::getIvLengthFor(each.spec), each.iv);
+    }
+}
+
 /// Its ciphers note their calls, and lose a byte of every input.
 struct FakeProvider : Provider::InternalProvider {
     struct Cipher : SymmetricCipherImpl {

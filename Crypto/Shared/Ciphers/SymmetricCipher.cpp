@@ -8,6 +8,10 @@ namespace {
 
 using zemtc::message_argument;
 
+bool isKnown(Type type) noexcept {
+    return type == Type::AES256 || type == Type::ARIA256;
+}
+
 void requireState(bool isRight, const char* message, zemtc::call_site site = zemtc::call_site()) {
     constexpr int WRONG_USE = 2120042;
     if (!isRight) {
@@ -45,6 +49,18 @@ SymmetricCipher::SymmetricCipher(Operation operation, Type type, Mode mode, bool
                                  std::size_t keyLength, Provider::Provider* provider)
     : SymmetricCipher(operation, type, mode, padding, provider) {
     setKey(key, keyLength);
+}
+
+std::size_t SymmetricCipher::getKeyLengthFor(CipherSpec spec) noexcept {
+    return isKnown(spec.type) ? 32 : 0;
+}
+
+std::size_t SymmetricCipher::getBlockSizeFor(CipherSpec spec) noexcept {
+    return isKnown(spec.type) ? 16 : 0;
+}
+
+std::size_t SymmetricCipher::getIvLengthFor(CipherSpec spec) noexcept {
+    return !isKnown(spec.type) ? 0 : spec.mode == Mode::GCM ? 12 : 16;
 }
 
 void SymmetricCipher::setKey(const std::uint8_t* key, std::size_t length) {

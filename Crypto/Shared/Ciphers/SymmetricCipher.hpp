@@ -25,6 +25,12 @@ public:
                     std::size_t keyLength, Provider::Provider* provider = nullptr);
     virtual ~SymmetricCipher() = default;
 
+    // The lengths in bytes, which are the same for every provider. They are 0 for an unknown type.
+
+    static std::size_t getKeyLengthFor(CipherSpec spec) noexcept;
+    static std::size_t getBlockSizeFor(CipherSpec spec) noexcept;
+    static std::size_t getIvLengthFor(CipherSpec spec) noexcept;
+
     void setKey(const std::uint8_t* key, std::size_t length);
     void setIv(const std::uint8_t* iv, std::size_t length);
 

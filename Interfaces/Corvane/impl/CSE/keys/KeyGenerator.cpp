@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Crypto/Shared/Ciphers/SymmetricCipher.hpp"
 #include "Crypto/Shared/Common/FixedSizeBuffer.hpp"
 #include "Crypto/Shared/Primitive/Base64.hpp"
 #include "Interfaces/Corvane/impl/CSE/ciphers/BlockIVCipher.hpp"
@@ -13,6 +14,8 @@
 namespace Corvane::ClientEncryption {
 namespace {
 
+using Crypto::Ciphers::SymmetricCipher;
+using Crypto::Ciphers::Type;
 using Crypto::Primitive::Base64;
 using Kind = KeyGenerator::PEMEncodedKeyEnum;
 
@@ -85,8 +88,9 @@ zemtc::smart_ptr<CipherKey> KeyGenerator::generateSymmetricKey(CipherEnum algori
         if (!isSymmetric(algorithm)) {
             return fail(item, ErrorCode::UnknownKeyAlgorithm);
         }
+        const Type type = algorithm == CipherEnum::AES256CBC ? Type::AES256 : Type::ARIA256;
         Crypto::FixedSizeBuffer<BlockIVCipher::KEY_LENGTH, true> bytes;
-        bytes.size_used(bytes.size_reserved());
+        bytes.size_used(SymmetricCipher::getKeyLengthFor({type, Crypto::Ciphers::Mode::CBC}));
         provider.getRandomBytes(bytes.get_nc(), bytes.size_used());
         key = zemtc::make_smart<CipherKey>(allocator, bytes.view(), allocator);
         return true;
