@@ -102,13 +102,16 @@ private:
                         zemtc::vector<UUID>* skipped);
     /// The part of a key pair's rotation that follows the announcement of its new version.
     bool copyKeysOfOlderVersions(std::string_view versionTable, const Receiver& receiver, const FailureCodes& codes);
-    void sendAddKeyCopyStatement(std::string_view schema, std::string_view name, const UUID& id, const CipherKey& key,
-                                 const Receiver& receiver);
+    void sendAddKeyCopyStatement(std::string_view schema, std::string_view name, const UUID& id,
+                                 std::string_view wrapped, const Receiver& receiver);
 
     std::optional<ColumnEncryptionKeyInfo> fetchColumnKey(const UUID& id);
     zemtc::string encryptCek(const CipherKey& key, const ClientKeypairInfo& pair);
     /// Returns null, with the cache's error, when the store lacks the key pair.
     zemtc::smart_ptr<CipherKey> decryptCek(const UUID& id, std::string_view wrapped, const UUID& keypairID);
+    /// Turns the copy for one key pair into that for another. Returns an empty text where `decryptCek` returns null.
+    zemtc::string reencryptCek(const UUID& id, std::string_view wrapped, const UUID& keypairID,
+                               const ClientKeypairInfo& receiver);
     zemtc::smart_ptr<CipherKey> unwrap(std::string_view wrapped, const ClientKeypairInfo& pair,
                                        const char* withoutCipher);
 

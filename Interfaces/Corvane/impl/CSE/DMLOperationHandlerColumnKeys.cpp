@@ -208,7 +208,7 @@ bool DMLOperationHandler::distributeNewVersion(std::string_view schema, std::str
         }
         TRACE_LINE(m_item, METHOD_INFO,
                    "Creating key copy for keypair with ID '" << holder.id.getHexString().data() << "'");
-        sendAddKeyCopyStatement(schema, name, id, key, {holder.name, holder.id, holder.info});
+        sendAddKeyCopyStatement(schema, name, id, encryptCek(key, holder.info), {holder.name, holder.id, holder.info});
         served.push_back(holder.id);
         return Walk::GoOn;
     };

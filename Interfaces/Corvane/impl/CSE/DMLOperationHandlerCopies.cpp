@@ -52,6 +52,13 @@ zemtc::smart_ptr<CipherKey> DMLOperationHandler::decryptCek(const UUID& id, std:
     return pair ? unwrap(wrapped, *pair, "Failed to get CKP cipher to decrypt CEK") : nullptr;
 }
 
+zemtc::string DMLOperationHandler::reencryptCek(const UUID& id, std::string_view wrapped, const UUID& keypairID,
+                                                const ClientKeypairInfo& receiver) {
+    const TracedCall call(streamerOf(m_item), "CSE_DMLOperationHandler::reencryptCek");
+    const zemtc::smart_ptr<CipherKey> key = decryptCek(id, wrapped, keypairID);
+    return key ? encryptCek(*key, receiver) : zemtc::string(m_allocator);
+}
+
 zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped, const ClientKeypairInfo& pair,
                                                         const char* withoutCipher) {
     const auto cipher = CipherFactory::getCipher(*pair.keyPair, pair.cipher, CipherModeEnum::Decrypt, m_item);
@@ -250,12 +257,12 @@ void DMLOperationHandler::copyColumnKeys(const SqlBuilder& call, const CopySourc
             return Walk::GoOn;
         }
 
-        const zemtc::smart_ptr<CipherKey> key = decryptCek(id, wrapped, keypairID);
-        if (!key && skipped == nullptr) {
+        const zemtc::string copy = reencryptCek(id, wrapped, keypairID, receiver.info);
+        if (copy.empty() && skipped == nullptr) {
             throwReason({"Key pair with ID '", keypairID.getHexString().data(), "' not found in local keystore"});
         }
         const bool wasSkipped = skipped != nullptr && std::ranges::count(*skipped, id) != 0;
-        if (!key) {
+        if (copy.empty()) {
             TRACE_LINE(m_item, METHOD_INFO, "Older version of keypair not found in local key store");
             m_item.diagnostics().downgradeToWarnings(false);
             if (!wasSkipped) {
@@ -263,7 +270,7 @@ void DMLOperationHandler::copyColumnKeys(const SqlBuilder& call, const CopySourc
             }
             return Walk::GoOn;
         }
-        sendAddKeyCopyStatement(schema, source.columnKeyName.value_or(name), id, *key, receiver);
+        sendAddKeyCopyStatement(schema, source.columnKeyName.value_or(name), id, copy, receiver);
         copied.push_back(id);
         if (wasSkipped) {
             TRACE_LINE(m_item, METHOD_INFO,
@@ -278,12 +285,12 @@ void DMLOperationHandler::copyColumnKeys(const SqlBuilder& call, const CopySourc
 }
 
 void DMLOperationHandler::sendAddKeyCopyStatement(std::string_view schema, std::string_view name, const UUID& id,
-                                                  const CipherKey& key, const Receiver& receiver) {
+                                                  std::string_view wrapped, const Receiver& receiver) {
     const TracedCall call(streamerOf(m_item), "CSE_DMLOperationHandler::sendAddKeyCopyStatement");
     SqlBuilder text = sql("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
     text.words(" ADD KEYCOPY ENCRYPTED WITH KEYPAIR ").identifier(receiver.name).words(" KEYPAIR ID ").id(receiver.id);
-    text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(key, receiver.info));
-    if (!execute(text.words(" COLUMN KEY ID ").id(id))) {
+    text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(wrapped).words(" COLUMN KEY ID ").id(id);
+    if (!succeeded(call.returns(execute(text) ? CORVANE_OK : CORVANE_NOT_OK))) {
         throwReason({"ADD KEY COPY statement failed"});
     }
 }

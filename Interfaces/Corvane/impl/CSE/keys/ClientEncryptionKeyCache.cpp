@@ -155,9 +155,14 @@ bool ClientEncryptionKeyCache::storeClientKeypairInfo(const UUID& id, std::strin
 
 std::optional<ClientKeypairInfo> ClientEncryptionKeyCache::getClientKeypairInfo(const UUID& id,
                                                                                 const KeyStoreUser& user) {
+    constexpr const char* METHOD = "ClientEncryptionKeyCache::getClientKeypairInfo";
     std::optional<ClientKeypairInfo> info;
     if (const LockedScope scope(m_instanceLock); const FileKeys* const keys = findKeys(user)) {
         info = lookUp(keys->keyPairs, id);
+    }
+    if (info) {
+        TracedCall(streamerOf(user.item), METHOD).returns(CORVANE_OK);
+        return info;
     }
     const auto read = [&](FileKeys& keys) {
         zemtc::smart_ptr<KeyStore::Key> key;
@@ -179,7 +184,7 @@ std::optional<ClientKeypairInfo> ClientEncryptionKeyCache::getClientKeypairInfo(
         keys.keyPairs.insert({id, *info});
         return true;
     };
-    return info || withKeyStore("ClientEncryptionKeyCache::getClientKeypairInfo", user, read) ? info : std::nullopt;
+    return withKeyStore(METHOD, user, read) ? info : std::nullopt;
 }
 
 bool ClientEncryptionKeyCache::dropClientKeypairInfo(const UUID& id, const KeyStoreUser& user) {
