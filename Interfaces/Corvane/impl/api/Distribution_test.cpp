@@ -363,6 +363,24 @@ TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {
     EXPECT_EQ(execute(), "1");
 }
 
+TEST_F(DistributionTest, ASessionThatATopologyHasRemovedFailsItsCursorAndNothingElse) {
+    constexpr const char* MANY = "SELECT I FROM MANY";
+    system.execute(
+        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
+        "FROM N");
+    system.always(When::sql(MessageType::Prepare, MANY), addsPart(tableLocation({{2}})));
+    start({{"prefetch", "false"}, {"autocommit", "true"}});
+    ASSERT_EQ(prepared->prepare(MANY), CORVANE_OK);
+    ASSERT_EQ(prepared->execute(), CORVANE_OK);
+    system[1].stop();
+    system[0].once(MessageType::ExecuteDirect, addsPart(system.topologyOf(0)));
+    EXPECT_EQ(connection->setTransactionIsolation(3), CORVANE_OK) << errorOf(connection);
+
+    EXPECT_THAT(rowsOf(prepared->getResultSet()), HasSubstr("error -10821 "));
+    EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+    EXPECT_EQ(system[0].journal().logons(), 1U);
+}
+
 TEST_F(DistributionTest, ConcurrentConnectsRoutesAndAbortsLeaveNoDescriptor) {
     constexpr int WORKERS = 8;
     placeTable({{1}, {2}, {3}});

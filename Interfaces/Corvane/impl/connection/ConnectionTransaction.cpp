@@ -245,6 +245,9 @@ std::int32_t Connection::joinToCurrentTransaction(std::int32_t id, bool isForWri
         TRACE_LINE(this, SQL_INFO, "SKIP ADDING QSR OR SMVR ROUTED CONNECTION " << id << " TO TRANSACTION");
         return call.returns(id);
     }
+    if (m_physicalConnections.find(id) == nullptr) {
+        return call.returns(id);  // its request fails; as the primary session it would make the connection start over
+    }
 
     TRACE_LINE(this, SQL_INFO, "ADD CONNECTION " << id << " TO TRANSACTION" << zemtc::endl << m_transaction);
     switch (m_transaction.status()) {
