@@ -57,8 +57,8 @@ Corvane_Retcode readLOB(ReadLOB& lob, ConnectionItem& item) {
             return sent;
         }
         const TranslatorCall update(item, "ReadLOBHost::updateSingleReadLOB");
-        return lob.update(Protocol::ReadLOBReplyPart(reply.GetFirstSegment().FindPart(PartKindEnum::READLOB_REPLY)),
-                          item);
+        return update.returns(lob.update(
+            Protocol::ReadLOBReplyPart(reply.GetFirstSegment().FindPart(PartKindEnum::READLOB_REPLY)), item));
     });
     if (result != CORVANE_OK) {
         lob.clearData();

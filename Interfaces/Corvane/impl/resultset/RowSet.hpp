@@ -55,6 +55,7 @@ public:
     Corvane_Retcode getData(LOB& lob, const LOBTarget& target, long long& position) override;
     Corvane_Retcode findPattern(LOB& lob, const LOBPattern& pattern, long long& found) override;
     long long getLength(LOB& lob) override;
+    Corvane_Retcode closeLOB(LOB& lob) override;
     Corvane_Retcode setKeepAlive(bool keepAlive, LOB& lob, LOBData& variable, bool quiet) override;
     const char* getStatementHashDirectForLOB() const override;
 

@@ -38,6 +38,11 @@ long long RowSet::getLength(LOB& lob) {
     return call.returns(ReadLOBHost::getLength(lob));
 }
 
+Corvane_Retcode RowSet::closeLOB(LOB& lob) {
+    const TracedCall call(streamerOf(this), "RowSet::closeLOB", this);
+    return call.returns(ReadLOBHost::closeLOB(lob));
+}
+
 Corvane_Retcode RowSet::setKeepAlive(bool keepAlive, LOB& lob, LOBData& variable, bool quiet) {
     const TracedCall call(streamerOf(this), "RowSet::setKeepAlive", this);
     TRACE_LINE(this, METHOD_DEBUG, "keepalive=" << keepAlive);

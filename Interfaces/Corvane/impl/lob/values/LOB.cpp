@@ -98,6 +98,7 @@ LOB::LOB(std::int32_t column, std::int64_t row, Corvane_HostType hostType, Direc
 
 LOB::LOB(std::int64_t index, const LOB& source, ConnectionItem& owner) noexcept
     : LOB(1, index, source.m_hostType, Direction::Read, source.m_locator, owner) {
+    const TranslatorCall call(owner, "LOB::cloneForKeepAlive");
     m_isClone = true;
     m_state = source.m_state;
     m_position = source.m_position;

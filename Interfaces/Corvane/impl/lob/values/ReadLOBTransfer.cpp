@@ -8,6 +8,7 @@
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/lob/values/Failure.hpp"
 #include "Interfaces/Corvane/impl/lob/values/ReadLOB.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
 namespace Corvane::Conversion {
 namespace {
@@ -82,15 +83,21 @@ private:
             return endOfBuffer();
         }
         if (!isBuffered) {
+            if (chunk.isEmpty()) {
+                TRACE_LINE(m_item, METHOD_DEBUG, "NO DATA");
+            }
             return request(room());
         }
         m_call.trace("m_chunkpos", chunk.position());
         m_call.trace("m_chunksize_characters", chunk.positionCount());
+        m_call.trace("datastart", chunk.position());
+        m_call.trace("dataend", chunk.position() + chunk.positionCount());
         const LOBChunk::Bytes source = chunk.bytesFrom(m_lob.m_position);
         return m_isBinary ? copy(source) : convert(source);
     }
 
     Corvane_Retcode copy(LOBChunk::Bytes source) {
+        m_call.trace("sourcebyteoffset", m_lob.m_position - m_lob.m_chunk.position());
         m_call.trace("available_bytes", source.size());
         const std::size_t count = std::min(source.size(), static_cast<std::size_t>(room()));
         std::copy_n(source.data(), count, place(m_offset));
@@ -125,7 +132,11 @@ private:
         const LOBChunk& chunk = m_lob.m_chunk;
         const bool isWholeClob = m_encoding == UC::Ascii && m_lob.m_lobType == TypeCode::CLOB &&
                                  m_lob.m_position == 1 && chunk.positionCount() == m_lob.m_characterSize;
-        advance(consumed, written, isWholeClob ? static_cast<long long>(written) : estimate());
+        const long long length = isWholeClob ? static_cast<long long>(written) : estimate();
+        m_call.trace("required_datalength", length);
+        m_call.trace("m_charactersize", m_lob.m_characterSize);
+        m_call.trace("dataend", chunk.position() + chunk.positionCount());
+        advance(consumed, written, length);
 
         const bool isFull = result == UC::target_exhausted || room() < m_unit;
         if (isFull && (remaining() != 0 || consumed != source.size())) {
@@ -136,6 +147,7 @@ private:
             (consumed != source.size() || chunk.hasUncountedBytes())) {
             return failToConvert(UC::source_exhausted);
         }
+        TRACE_LINE(m_item, METHOD_DEBUG, (holdsEnd ? "need *not* to get more data" : "need to get more data"));
         return holdsEnd ? CORVANE_OK : request(std::min(room(), LLONG_MAX - PAIR_SIZE) + PAIR_SIZE);
     }
 

@@ -78,6 +78,11 @@ Corvane_Retcode WriteLOB::setData(const BoundValue& piece, ConnectionItem& item)
                                                         : CORVANE_NOT_OK);
 }
 
+Corvane_Retcode WriteLOB::setDataEnd(ConnectionItem& item) {
+    const TranslatorCall call(item, "WriteLOB::setDataEnd");
+    return call.returns(setData({CORVANE_HOSTTYPE_BINARY, nullptr, 0}, item));
+}
+
 Corvane_Retcode WriteLOB::loadBoundData(ConnectionItem& item) {
     return setPiece(m_bound, /*dropsPartialUnit=*/true, item);
 }

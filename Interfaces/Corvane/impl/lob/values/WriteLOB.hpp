@@ -68,7 +68,7 @@ public:
     /// Takes the next piece, of BINARY or a text type. Its bytes must stay until the transfers have taken them.
     Corvane_Retcode setData(const BoundValue& piece, ConnectionItem& item);
     /// Takes an empty piece, for a transfer that only ends the value.
-    Corvane_Retcode setDataEnd(ConnectionItem& item) { return setData({CORVANE_HOSTTYPE_BINARY, nullptr, 0}, item); }
+    Corvane_Retcode setDataEnd(ConnectionItem& item);
 
     // The transfers go on with the current piece, and with `closeAtEnd` end the value behind it. They return
     // CORVANE_DATA_TRUNC when the part is full first, and CORVANE_NEED_DATA before the first piece of data at execute.
