@@ -37,7 +37,7 @@ Corvane_Retcode Cancellation::run(bool force, std::uint32_t waitTime) {
     }
     m_connection.count(CORVANE_PROFILE_CANCELS);
 
-    const SynchronizationClient::LockedScope scope(m_connection.m_closeMutex);
+    const SynchronizationClient::LockedScope scope(m_connection.m_cancelMutex);
     if (!reachCancellationPoint()) {
         TRACE_LINE(m_connection, SQL_WARNING, "RETURN : CORVANE_NO_DATA_FOUND SINCE NO CANCELLATION POINT");
         return CORVANE_NO_DATA_FOUND;

@@ -165,7 +165,7 @@ void Connection::forgetConnect(bool clearLogon) {
     m_routing.clear();
     m_secondarySessionFallback = true;
     m_clientRoutingInfoEnabled = true;
-    m_connectInProgress = true;
+    m_isConnectComplete = false;
     m_diag.warningAPIEnabled = m_environment->isWarningAPIEnabled();
     m_diag.enhancedWarnings = false;
     if (!m_sqlUser.isEmpty()) {

@@ -133,7 +133,7 @@ public:
     /// Whether no session is connected.
     bool isClosed() const;
     /// Whether a connect has succeeded since the last close.
-    bool isConnectComplete() const noexcept { return !m_connectInProgress.load(std::memory_order_relaxed); }
+    bool isConnectComplete() const noexcept { return m_isConnectComplete.load(std::memory_order_relaxed); }
     /// Whether direct executions are prepared first, in order to route them.
     bool isRouteDirectExecuteEnabled() const;
     bool isServerSupportsClientRoutingInfo() const noexcept { return m_settings.clientRoutingInfo; }
@@ -899,7 +899,7 @@ private:
     // The locks, in the order of taking.
     SynchronizationClient::SystemMutex m_connectionMutex;
     SynchronizationClient::SystemMutex m_stateMutex;  ///< The request mutex.
-    SynchronizationClient::SystemMutex m_closeMutex;  ///< The cancel mutex.
+    SynchronizationClient::SystemMutex m_cancelMutex;
 
     zemtc::shared_ptr<Tracer> m_connTracer;
     zemtc::string m_currentStatementHash{getAllocator()};
@@ -912,8 +912,8 @@ private:
     EncodedString m_sqlUser{Encoding::UTF8, getAllocator()};  ///< After a switch that no reconnect can repeat.
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
     ClientSideEncryption m_clientSideEncryption;
-    std::atomic<bool> m_connectInProgress = true;  ///< Until a connect has succeeded.
-    bool m_autocommitOfConnect = false;            ///< What the next borrower of a pooled connection gets.
+    std::atomic<bool> m_isConnectComplete = false;
+    bool m_autocommitOfConnect = false;  ///< What the next borrower of a pooled connection gets.
     bool m_secondarySessionFallback = true;
     bool m_clientRoutingInfoEnabled = true;
     bool m_useSystemLocations = false;  ///< The next search for an anchor goes by `m_systemInfo`.

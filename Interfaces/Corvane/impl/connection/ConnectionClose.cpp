@@ -26,7 +26,7 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
     if (!switches.skipServerRequests) {
         receiveAndCachePrefetchReplyBeforeChangeTxn();  // it would count as another thread's running request
     }
-    const LockedScope cancelScope(m_closeMutex);
+    const LockedScope cancelScope(m_cancelMutex);
     resetDiagnostics();
     TRACE_FORCED(
         this, DISTRIBUTION_ERROR,

@@ -242,7 +242,7 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     if (!isReconnect) {
         m_autocommitOfConnect = m_settings.autocommit;
     }
-    m_connectInProgress = false;
+    m_isConnectComplete = true;
     m_server.lastConnectTime.setToNow();
     if (!m_server.initialConnectTime.valid) {
         m_server.initialConnectTime = m_server.lastConnectTime;
