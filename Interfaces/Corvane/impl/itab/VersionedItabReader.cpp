@@ -12,7 +12,7 @@
 #include "Interfaces/Corvane/impl/statement/ReplyContents.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
-#include "protocol/ReplyOptionParts.hpp"
+#include "protocol/SessionParts.hpp"
 #include "protocol/StatementParts.hpp"
 
 namespace Corvane {
@@ -355,11 +355,10 @@ void VersionedItabReader::takeResultSetOptions(const Part& part) {
 
 // One for each line that has any.
 void VersionedItabReader::takeResultHashes(const Part& part) {
-    using Option = ReplyContents::ReplayHash;
-    Protocol::MultiLineOptionsPart<Option> context(part);
+    Protocol::WorkloadReplayContextPart context(part);
     while (context.nextLine() == Protocol::PI_OK) {
         bool hasOption = context.firstOption();
-        while (hasOption && context.getOptionID() != Option::Result) {
+        while (hasOption && context.getOptionID() != Protocol::WorkloadReplayContextEnum::ResultHash) {
             hasOption = context.nextOption() == Protocol::PI_OK;
         }
         if (hasOption) {

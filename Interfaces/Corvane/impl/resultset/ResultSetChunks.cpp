@@ -5,7 +5,7 @@
 #include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
-#include "protocol/OptionsPart.hpp"
+#include "protocol/SessionParts.hpp"
 
 namespace Corvane {
 namespace {
@@ -14,12 +14,12 @@ using Communication::Protocol::Part;
 using Communication::Protocol::PartAttributesEnum;
 using Communication::Protocol::PartKindEnum;
 using Communication::Protocol::PI_OK;
+using Communication::Protocol::WorkloadReplayContextEnum;
+using Communication::Protocol::WorkloadReplayContextPart;
 using InterfacesCommon::TracedCall;
 using Segment = Communication::Protocol::ReplySegment;
 
 constexpr std::uint64_t DEFAULT_PACKET_SIZE = 1048576;
-
-enum class ReplayOption : std::uint8_t { ResultHash = 1 };
 
 /// What a rows part says.
 enum class Rows : std::uint8_t { Some, End, NoneYet, Invalid };
@@ -55,11 +55,10 @@ Part findRowsPart(const Segment& segment) noexcept {
 
 /// Each line of the part may hold one hash.
 void takeResultHashes(const Segment& segment, ResultSet& resultSet) {
-    Communication::Protocol::MultiLineOptionsPart<ReplayOption> lines(
-        segment.FindPart(PartKindEnum::WORKLOAD_REPLAY_CONTEXT));
+    WorkloadReplayContextPart lines(segment.FindPart(PartKindEnum::WORKLOAD_REPLAY_CONTEXT));
     while (lines.nextLine() == PI_OK) {
         bool hasOption = lines.firstOption();
-        while (hasOption && lines.getOptionID() != ReplayOption::ResultHash) {
+        while (hasOption && lines.getOptionID() != WorkloadReplayContextEnum::ResultHash) {
             hasOption = lines.nextOption() == PI_OK;
         }
         std::uint32_t length = 0;
@@ -109,6 +108,7 @@ void ResultSet::setCurrentFetchChunk(const Part& part, std::int32_t connectionID
     if (m_fetchSize.isDynamic()) {
         m_fetchSize.updateDynamicFetchSize(fetchSizeInputs());
     }
+    // Only for the method trace: there is nothing to register.
     const TracedCall hook(streamerOf(this), "ResultSet::registerOpenLOBsOfFetchChunk", this);
     call.returns(hook.returns(CORVANE_OK));
 }
@@ -233,7 +233,7 @@ Corvane_Retcode ResultSet::setFetchSize(std::int64_t rows) {
     const std::int64_t before = m_fetchSize.rows();
     m_fetchSize.set(rows, fetchSizeInputs());
     if (m_fetchSize.rows() != before) {
-        const TracedCall hook(streamerOf(this), "ResultSet::forceFetchCommand", this);
+        const TracedCall hook(streamerOf(this), "ResultSet::forceFetchCommand", this);  // only for the trace
     }
     return call.returns(CORVANE_OK);
 }

@@ -288,7 +288,7 @@ Corvane_Retcode PreparedStatement::putData(void* data, long long* lengthIndicato
 // ---- Output
 
 Corvane_Retcode PreparedStatement::takeOutput(const ReplyContents& reply) {
-    if (const auto hash = reply.getReplayHash(ReplyContents::ReplayHash::OutputParameters)) {
+    if (const auto hash = reply.getReplayHash(ReplyContents::ReplayOption::OutputParameterHash)) {
         m_outputParameterHash.assign(hash->data(), hash->size());
     }
     const ParameterDescription::Ptr& parameters = m_parseInfo->parameters();

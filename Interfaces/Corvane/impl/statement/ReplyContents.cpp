@@ -64,8 +64,8 @@ bool ReplyContents::countsExecutedRows() const noexcept {
     return false;
 }
 
-std::optional<std::string_view> ReplyContents::getReplayHash(ReplayHash which) const noexcept {
-    Protocol::MultiLineOptionsPart<ReplayHash> context(workloadReplayContext);
+std::optional<std::string_view> ReplyContents::getReplayHash(ReplayOption which) const noexcept {
+    Protocol::WorkloadReplayContextPart context(workloadReplayContext);
     while (context.nextLine() == Protocol::PI_OK) {
         for (bool more = context.firstOption(); more; more = context.nextOption() == Protocol::PI_OK) {
             if (context.getOptionID() == which) {

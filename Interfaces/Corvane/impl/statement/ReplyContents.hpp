@@ -7,6 +7,7 @@
 #include "Interfaces/Corvane/impl/connection/packets/ReplyPacket.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ServerObjectID.hpp"
 #include "protocol/Segment.hpp"
+#include "protocol/SessionParts.hpp"
 
 namespace Corvane {
 
@@ -14,9 +15,7 @@ namespace Corvane {
 /// null. Of a kind that comes more than once the first counts, unless its reader walks the parts itself.
 struct ReplyContents {
     using Part = Communication::Protocol::Part;
-
-    /// The options of the WORKLOAD REPLAY CONTEXT part by which a replay compares what it gets.
-    enum class ReplayHash : std::uint8_t { Result = 1, OutputParameters = 3 };
+    using ReplayOption = Communication::Protocol::WorkloadReplayContextEnum;
 
     /// The reply was validated, or is empty.
     explicit ReplyContents(const ReplyPacket& reply) noexcept;
@@ -37,7 +36,8 @@ struct ReplyContents {
     bool isRolledBack() const noexcept;
     /// Whether any row count says something else than "failed".
     bool countsExecutedRows() const noexcept;
-    std::optional<std::string_view> getReplayHash(ReplayHash which) const noexcept;
+    /// Returns the `ResultHash` or the `OutputParameterHash`, by which a workload replay compares what it gets.
+    std::optional<std::string_view> getReplayHash(ReplayOption which) const noexcept;
 
     Communication::Protocol::ReplySegment segment;
     Communication::Protocol::FunctionCodeEnum functionCode = Communication::Protocol::FunctionCodeEnum::NIL;

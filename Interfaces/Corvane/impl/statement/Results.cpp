@@ -141,7 +141,7 @@ Corvane_Retcode Results::createResultSet(const Parts& parts, const ColumnDescrip
         m_statement.error().add(result.error());
         return CORVANE_NOT_OK;
     }
-    if (const auto hash = reply.getReplayHash(ReplyContents::ReplayHash::Result)) {
+    if (const auto hash = reply.getReplayHash(ReplyContents::ReplayOption::ResultHash)) {
         result.addWorkloadReplayResultHash(*hash);
     }
     return CORVANE_OK;

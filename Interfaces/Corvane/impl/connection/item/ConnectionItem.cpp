@@ -4,18 +4,17 @@
 #include <algorithm>
 
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
-#include "protocol/OptionsPart.hpp"
+#include "protocol/ReplyOptionParts.hpp"
 #include "protocol/Segment.hpp"
 
 namespace Corvane {
 namespace {
 
+using Communication::Protocol::StatementContextEnum;
+using Communication::Protocol::StatementContextPart;
 using InterfacesCommon::tracepointer;
 
-/// The options of a STATEMENT CONTEXT part that tell what a request has cost.
-enum class Statistic : std::uint8_t { ProcessingTime = 2, CPUTime = 7, MemoryUsage = 8 };
-
-std::int64_t read(Communication::Protocol::OptionsPart<Statistic>& part, Statistic statistic) noexcept {
+std::int64_t read(StatementContextPart& part, StatementContextEnum statistic) noexcept {
     return part.findOption(statistic) == Communication::Protocol::PI_OK ? part.getOptionBigIntValue() : 0;
 }
 
@@ -68,13 +67,13 @@ void ConnectionItem::updateServerStat(const Communication::Protocol::ReplySegmen
     if (!segment.isValid()) {
         return;
     }
-    OptionsPart<Statistic> part(segment.FindPart(PartKindEnum::STATEMENT_CONTEXT));
+    StatementContextPart part(segment.FindPart(PartKindEnum::STATEMENT_CONTEXT));
     if (!part.isValid()) {
         return;
     }
-    const std::int64_t processingTime = read(part, Statistic::ProcessingTime);
-    const std::int64_t cpuTime = read(part, Statistic::CPUTime);
-    const std::int64_t memoryUsage = read(part, Statistic::MemoryUsage);
+    const std::int64_t processingTime = read(part, StatementContextEnum::ServerProcessingTime);
+    const std::int64_t cpuTime = read(part, StatementContextEnum::ServerCPUTime);
+    const std::int64_t memoryUsage = read(part, StatementContextEnum::ServerMemoryUsage);
     m_serverProcessingTime = wrappingSum(m_serverProcessingTime, processingTime);
     m_serverCPUTime = wrappingSum(m_serverCPUTime, cpuTime);
     m_serverMemoryUsage = std::max(m_serverMemoryUsage, memoryUsage);
