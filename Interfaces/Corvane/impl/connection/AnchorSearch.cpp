@@ -4,6 +4,7 @@
 
 #include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -18,10 +19,6 @@ using namespace Communication::Protocol;
 using InterfacesCommon::TracedCall;
 
 constexpr int MAX_FORCED_RECONNECTS = 2;
-
-// The server's errors.
-constexpr std::int32_t AUTHENTICATION_FAILED = 10;
-constexpr std::int32_t PROTOCOL_ERROR = 1033;
 
 const char* masked(const EncodedString& secret) noexcept {
     return secret.isEmpty() ? "<none>" : "***";
@@ -475,14 +472,14 @@ Corvane_Retcode AnchorSearch::cloudRedirectHelper(LocationPtr& redirectTarget) {
 
 Corvane_Retcode AnchorSearch::onRefusal(const SessionLogon& logon) {
     const std::int32_t code = m_errors.getErrorCode();
-    if (code == PROTOCOL_ERROR && logon.requestedReplica()) {
+    if (code == SqlCode::PROTOCOL_ERROR && logon.requestedReplica()) {
         m_errors.clear();
         setError(ErrorCode::ReplicationRoleRoutingUnsupported, "REPLICA");
         return CORVANE_NOT_OK;
     }
     TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
                  "AUTHENTICATION FAILED " << code << " / " << m_errors.getErrorText());
-    m_connection.release(code != AUTHENTICATION_FAILED && code != PROTOCOL_ERROR);
+    m_connection.release(code != SqlCode::AUTHENTICATION_FAILED && code != SqlCode::PROTOCOL_ERROR);
     return CORVANE_NOT_OK;
 }
 

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "BasisClient/Execution/Sleep.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
@@ -12,8 +13,6 @@ namespace Corvane {
 namespace {
 
 using RedirectionType = LogonData::RedirectionType;
-
-constexpr std::int32_t AUTHENTICATION_FAILED = 10;
 
 // The pause between two attempts is a second. It is slept in slices, so that an abort is noticed early.
 constexpr int PAUSE_SLICES = 20;
@@ -126,7 +125,8 @@ bool Reconnection::isHopeless(bool hadCookie) {
         return false;
     }
     const Error& error = m_connection.error();
-    if (error.getErrorCode() != AUTHENTICATION_FAILED || isRemoteAuthenticationUnavailable(error.getErrorText())) {
+    if (error.getErrorCode() != SqlCode::AUTHENTICATION_FAILED ||
+        isRemoteAuthenticationUnavailable(error.getErrorText())) {
         return false;
     }
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT USER AUTHENTICATION FAILED " << error.getErrorText());

@@ -14,7 +14,9 @@ inline constexpr std::int32_t FORCE_REROUTE_SIMULATED = -10730;
 inline constexpr std::int32_t CONNECTION_DOWN_ROLLED_BACK = -10806;
 inline constexpr std::int32_t CONNECTION_DOWN = -10807;
 
+inline constexpr std::int32_t AUTHENTICATION_FAILED = 10;
 inline constexpr std::int32_t STALE_METADATA = 716;
+inline constexpr std::int32_t PROTOCOL_ERROR = 1033;
 inline constexpr std::int32_t FORCE_REROUTE = 1040;
 
 constexpr bool isConnectionDown(std::int32_t code) noexcept {

@@ -11,9 +11,6 @@ namespace {
 using Conversion::Translator;
 using InterfacesCommon::TracedCall;
 
-/// A number that names no type.
-constexpr auto NO_TYPE = static_cast<Corvane_SQLType>(102);
-
 struct OlderType {
     Corvane_SQLType type;
     Corvane_SQLType reportedAs;
@@ -85,7 +82,7 @@ Corvane_Retcode ResultSetMetaData::copyName(const char* methodName, std::int32_t
 
 Corvane_SQLType ResultSetMetaData::getColumnType(std::int32_t column) const {
     const MetaColumn* const meta = findMetaColumn(column);
-    return describe("ResultSetMetaData::getColumnType", column, meta != nullptr ? meta->sqlType : NO_TYPE,
+    return describe("ResultSetMetaData::getColumnType", column, meta != nullptr ? meta->sqlType : UNKNOWN_SQL_TYPE,
                     [this](const Translator& translator) {
                         const Corvane_SQLType type = translator.getSQLType();
                         return m_compatibleMetadata ? compatibleTypeOf(type) : type;

@@ -13,6 +13,9 @@ namespace Conversion {
 class Translator;
 }
 
+/// What applications get as the type of a column or parameter that doesn't exist: a number that names none.
+inline constexpr auto UNKNOWN_SQL_TYPE = static_cast<Corvane_SQLType>(102);
+
 /// Returns the older type that a type is reported as with the setting "compatibleMetadata", which may be itself.
 Corvane_SQLType compatibleTypeOf(Corvane_SQLType type) noexcept;
 

@@ -52,7 +52,6 @@ std::pair<Corvane_HostType, long long> naturalHostTypeOf(Type type, long long le
 }  // namespace
 
 Corvane_HostType ResultSetMetaData::getColumnNaturalHostType(std::int32_t column, long long& length) const {
-    constexpr std::int32_t FLOATING = 32767;
     const InterfacesCommon::TracedCall call(m_tracedConnection.getTraceStreamer(),
                                             "ResultSetMetaData::getColumnNaturalHostType", this);
     if (zemtc::ostream* const stream = call.getStream()) {
@@ -62,7 +61,7 @@ Corvane_HostType ResultSetMetaData::getColumnNaturalHostType(std::int32_t column
         column > 0 ? getColumnTranslator(static_cast<std::uint64_t>(column)) : nullptr;
     const auto natural =
         naturalHostTypeOf(translator != nullptr ? translator->getTypeCode() : Type::NULL_TYPE, getColumnLength(column),
-                          getScale(column, /*decfloatReportingScale=*/true) == FLOATING);
+                          getScale(column, /*decfloatReportingScale=*/true) == Conversion::NO_SCALE);
     length = natural.second;
     call.returns(static_cast<int>(natural.first));
     return natural.first;

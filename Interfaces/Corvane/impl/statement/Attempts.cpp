@@ -26,19 +26,20 @@ constexpr std::uint32_t COMMANDS = Flags::CONNECTIONBOUND | Flags::COMMAND;
 // clang-format off
 /// In the order of `Attempts::Kind`.
 constexpr KindOfRequest KINDS[] = {
-    {Message::EXECUTEDIRECT,         "unable to add ExecuteDirect segment",       Flags::CONNECTIONBOUND | Flags::COMMAND | Flags::WITH_RETRIES, CORVANE_PROFILE_DIRECT_EXECUTIONS},
-    {Message::PREPARE,               "unable to add Prepare segment",             Flags::PREPARE | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES,  CORVANE_PROFILE_PREPARES},
-    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                                CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                                CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         EXECUTES | Flags::WITH_RETRIES,                                CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         COMMANDS | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES,        CORVANE_PROFILE_EXECUTES},
-    {Message::INSERT_NEXT_PARAMETER, "unable to add InsertNextParameter segment", EXECUTES,                                                      CORVANE_PROFILE_EXECUTES},
-    {Message::INSERT_NEXT_ITAB,      "unable to add InsertNextItab segment",      EXECUTES | Flags::WITH_RETRIES,                                CORVANE_PROFILE_EXECUTES},
-    {Message::FETCH_NEXT_ITAB,       "unable to add FetchNextItab segment",       COMMANDS,                                                      CORVANE_PROFILE_FETCHES},
-    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS,                                                      CORVANE_PROFILE_EXECUTES},
-    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS | Flags::UNREPORTED,                                  CORVANE_PROFILE_EXECUTES},
+    {Message::EXECUTEDIRECT,         "unable to add ExecuteDirect segment",       COMMANDS | Flags::WITH_RETRIES,                               CORVANE_PROFILE_DIRECT_EXECUTIONS},
+    {Message::PREPARE,               "unable to add Prepare segment",             Flags::PREPARE | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES, CORVANE_PROFILE_PREPARES},
+    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
+    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
+    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
+    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         COMMANDS | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES,       CORVANE_PROFILE_EXECUTES},
+    {Message::INSERT_NEXT_PARAMETER, "unable to add InsertNextParameter segment", EXECUTES,                                                     CORVANE_PROFILE_EXECUTES},
+    {Message::INSERT_NEXT_ITAB,      "unable to add InsertNextItab segment",      EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
+    {Message::FETCH_NEXT_ITAB,       "unable to add FetchNextItab segment",       COMMANDS,                                                     CORVANE_PROFILE_FETCHES},
+    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS,                                                     CORVANE_PROFILE_EXECUTES},
+    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS | Flags::UNREPORTED,                                 CORVANE_PROFILE_EXECUTES},
 };
 // clang-format on
+static_assert(std::size(KINDS) == static_cast<std::size_t>(Attempts::Kind::StreamAbort) + 1);
 
 const KindOfRequest& describe(Attempts::Kind kind) noexcept {
     return KINDS[static_cast<std::size_t>(kind)];

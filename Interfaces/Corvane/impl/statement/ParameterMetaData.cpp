@@ -10,9 +10,6 @@ namespace {
 using Conversion::Translator;
 using Entry = ParameterDescription::Entry;
 
-/// A number that names no type.
-constexpr auto NO_TYPE = static_cast<Corvane_SQLType>(102);
-
 }  // namespace
 
 ParameterMetaData::ParameterMetaData(Connection& connection) noexcept
@@ -23,7 +20,7 @@ ParameterMetaData::ParameterMetaData(Connection& connection) noexcept
 Corvane_SQLType ParameterMetaData::getParameterType(std::int32_t index) const noexcept {
     const Translator* const parameter = find(index);
     if (parameter == nullptr) {
-        return NO_TYPE;
+        return UNKNOWN_SQL_TYPE;
     }
     return m_reportsCompatibleTypes ? compatibleTypeOf(parameter->getSQLType()) : parameter->getSQLType();
 }
