@@ -113,7 +113,7 @@ bool Reattach::logOnAnew(PhysicalConnection& session) {
 
 bool Reattach::confirm(PhysicalConnection& session, Type type) {
     const std::int32_t serverID = session.getServerConnectionID();
-    session.setServerConnectionID(serverID);
+    session.setServerConnectionID(serverID);  // tells the new socket
     if (const PhysicalConnection::CommunicationPtr communication = session.getCommunication()) {
         communication->setSessionID(session.getSessionID());
         if (session.getPacketCount() != 0) {

@@ -85,6 +85,7 @@ void RoutingState::clearWarning() noexcept {
 }
 
 std::uint32_t RoutingState::randomIndex(std::size_t count) {
+    // The names appear in the text of the assertion's error.
     constexpr std::size_t amin = 0;
     const std::size_t amax = count;
     DIAGNOSE_ASSERT(amin < amax);

@@ -39,7 +39,7 @@ void RowWriter::planTable(const ParameterDescription::Ptr& description, std::uin
 }
 
 void RowWriter::begin(const ParameterDescription::Ptr& description, std::uint64_t rowSize) {
-    if (m_description != description) {
+    if (m_description != description) {  // as a rule it is the same, and its reference count costs time
         m_description = description;
     }
     m_columns.clear();

@@ -1,7 +1,7 @@
 // The owner of a request's buffer. A request is built in this order:
 //
 //     RequestPacket request(connection);
-//     RequestSegment segment = connection.beginRequest(request, id, {.type = ..., .name = "..."}, diagnostics);
+//     RequestSegment segment = connection.beginRequest(request, id, {.type = ..., .failureText = "..."}, diagnostics);
 //     ... the caller's parts ...
 //     connection.vexaexecute(id, request, reply, flags, diagnostics);
 //
