@@ -2,6 +2,7 @@
 #include <cfloat>
 
 #include "Interfaces/Corvane/Conversion/GenericOutputConverter.hpp"
+#include "Interfaces/Corvane/Conversion/Values/Fixed16.hpp"
 #include "Interfaces/Corvane/Conversion/Values/NumberText.hpp"
 #include "Interfaces/Corvane/Conversion/Values/SQLNumeric.hpp"
 #include "Interfaces/Corvane/Conversion/impl/OutputConverters.hpp"
@@ -99,9 +100,16 @@ Corvane_Retcode decimalFloatToString(const GenericOutputConverter& out, const De
 }
 
 Corvane_Retcode translateToString(const GenericOutputConverter& out, const Decimal& decimal) {
-    const std::int32_t scale = out.column().fraction;
-    return scale == NO_SCALE ? decimalFloatToString(out, DecimalDigits(decimal))
-                             : writeFixedScale(out, DecimalDigits(decimal), std::max(scale, 0));
+    if (out.column().fraction == NO_SCALE) {
+        return decimalFloatToString(out, DecimalDigits(decimal));
+    }
+    const std::int32_t scale = std::max(out.column().fraction, 0);
+    // Most values have the scale of their column.
+    if (decimal.exponent() == -scale && decimal.coefficient() <= INT64_MAX && Fixed16::isValidScale(scale)) {
+        const auto unscaled = static_cast<std::int64_t>(decimal.coefficient());
+        return writeFixedPoint(out, decimal.isNegative() ? -unscaled : unscaled, static_cast<std::size_t>(scale));
+    }
+    return writeFixedScale(out, DecimalDigits(decimal), scale);
 }
 
 Corvane_Retcode writeInteger(const GenericOutputConverter& out, const Decimal& decimal) {

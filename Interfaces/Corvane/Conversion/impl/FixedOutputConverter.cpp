@@ -7,12 +7,8 @@
 #include "zemt/impl/write_integer.hpp"
 
 namespace Corvane::Conversion {
-namespace {
 
-constexpr int MAX_FIXED8_SCALE = 18;
-
-/// Writes what `Fixed16::toString` does, for a value that needs no wide arithmetic. The scale is valid.
-Corvane_Retcode writeNarrowText(const GenericOutputConverter& out, std::int64_t unscaled, std::size_t scale) {
+Corvane_Retcode writeFixedPoint(const GenericOutputConverter& out, std::int64_t unscaled, std::size_t scale) {
     const std::size_t digits = std::max(zemtc::impl::countDecimalDigits(zemtc::impl::magnitudeOf(unscaled)), scale + 1);
     const auto print = [unscaled, scale](char* end) {
         std::uint64_t rest = zemtc::impl::magnitudeOf(unscaled);
@@ -30,6 +26,10 @@ Corvane_Retcode writeNarrowText(const GenericOutputConverter& out, std::int64_t 
     return out.writePrinted<Fixed16::STRING_SIZE>((unscaled < 0 ? 1 : 0) + digits + (scale > 0 ? 1 : 0), print,
                                                   /*zeroIfRoom=*/true);
 }
+
+namespace {
+
+constexpr int MAX_FIXED8_SCALE = 18;
 
 class FixedValue {
 public:
@@ -89,7 +89,7 @@ private:
     Corvane_Retcode writeText() const {
         require(Fixed16::isValidScale(m_scale));
         if (isFixed8() || m_value.fitsWidth(sizeof(std::int64_t))) {
-            return writeNarrowText(m_out, narrowValue(), static_cast<std::size_t>(m_scale));
+            return writeFixedPoint(m_out, narrowValue(), static_cast<std::size_t>(m_scale));
         }
         std::array<char, Fixed16::STRING_SIZE> text;  // NOLINT(*-member-init): filled next
         std::int64_t length = 0;

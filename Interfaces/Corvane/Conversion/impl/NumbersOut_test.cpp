@@ -327,6 +327,7 @@ TEST(DecimalOut, TextOfAFixedScaleHasNoExponent) {
         {decimal("5e0", 1), UCS2_BE, "00 35 00 2E 00 30 00 00 6"},
         {decimal("15e-1", 2), ASCII, "1.50~ 4"},
         {decimal("-5e-2", 2), ASCII, "-0.05~ 5"},
+        {decimal("-9223372036854775808e-2", 2), ASCII, "-92233720368547758.08~ 21"},
         {decimal("12e3", 2), ASCII, "12000.00~ 8"},
         {decimal("1250e-3", 2), ASCII, "1.25~ 4 cut"},
         {decimal("-4e-3", 2), ASCII, "-0.00~ 5 cut"},

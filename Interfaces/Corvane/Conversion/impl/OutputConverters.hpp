@@ -7,6 +7,7 @@
 
 namespace Corvane::Conversion {
 
+class GenericOutputConverter;
 using TypeCode = Communication::Protocol::DataTypeCodeEnum;
 
 ConverterFunction convertInteger;  ///< TINYINT to BIGINT.
@@ -20,6 +21,9 @@ ConverterFunction convertTimestamp;  ///< TIMESTAMP, and DATE and TIME up to dat
 ConverterFunction convertLongdate;   ///< LONGDATE and SECONDDATE.
 ConverterFunction convertDaydate;    ///< DAYDATE and SECONDTIME.
 ConverterFunction convertTable;
+
+/// Writes what `Fixed16::toString` does, for a value that needs no wide arithmetic. The scale is valid.
+Corvane_Retcode writeFixedPoint(const GenericOutputConverter& out, std::int64_t unscaled, std::size_t scale);
 
 /// A family's converter, compiled for a pair of types that most applications fetch: nothing is left to decide for each
 /// value. The family's source instantiates it, with UsualPair.hpp.
