@@ -177,7 +177,7 @@ LengthResult searchHostText(const BoundValue& value, TrailingBlanks blanks, Host
     }
     text.length = static_cast<std::size_t>(length);
     if (blanks == TrailingBlanks::Cut || (blanks == TrailingBlanks::CutIfWide && text.isWide())) {
-        text = text.withoutTrailingBlanks();
+        text.length = text.withoutTrailingBlanks().length;  // a copy of the whole would wait for the stores
     }
     return LengthResult::Valid;
 }
@@ -242,7 +242,7 @@ void Cesu8Text::convertTo(unsigned char* target) const noexcept {
     std::fill(transcoder.target, transcoder.targetEnd, BLANK);
 }
 
-void NarrowText::convert(HostText text) {
+void NarrowText::convert(const HostText& text) {
     // Numbers and dates are short and ASCII, and need neither a search for their end nor measuring.
     const bool isDone = withUnitOf(text.encoding, [&]<class Unit>(Unit) {
         const std::size_t count = text.length / Unit::size;
@@ -266,9 +266,9 @@ void NarrowText::convert(HostText text) {
     if (bufferLength != 0) {
         dataLength({.data = text.data, .indicator = CORVANE_NTS, .byteLength = bufferLength}, text, length);
     }
-    text.length = static_cast<std::size_t>(length);
+    const HostText terminated = {text.data, static_cast<std::size_t>(length), text.encoding};
     // Wide text is never malformed.
-    const Cesu8Text converted = Cesu8Text::measure(text).value_or(Cesu8Text::unchanged({}));
+    const Cesu8Text converted = Cesu8Text::measure(terminated).value_or(Cesu8Text::unchanged({}));
     converted.writeTo(reinterpret_cast<unsigned char*>(reserve(converted.size())));
 }
 

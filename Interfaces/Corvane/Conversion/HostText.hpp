@@ -52,19 +52,21 @@ LengthResult searchHostText(const BoundValue& value, TrailingBlanks blanks, Host
 /// Any other negative length is `Invalid`, as is a null address with a length. Above `MAX_VALUE_LENGTH` it is
 /// `TooLong`.
 inline LengthResult findHostText(const BoundValue& value, TrailingBlanks blanks, HostText& text) noexcept {
-    const bool keepsBlanks = blanks == TrailingBlanks::Keep ||
-                             (blanks == TrailingBlanks::CutIfWide && HostTypes::NARROW_TEXT.contains(value.hostType));
-    if (value.data == nullptr || !keepsBlanks) {
+    const bool isNarrow = HostTypes::NARROW_TEXT.contains(value.hostType);
+    if (value.data == nullptr || (blanks != TrailingBlanks::Keep && !isNarrow)) {
         return searchHostText(value, blanks, text);
     }
     auto length = static_cast<std::uint64_t>(value.indicator.value_or(-1));
     if (length > MAX_VALUE_LENGTH) {
         const auto room = static_cast<std::uint64_t>(value.byteLength);
         const bool isSearched = value.indicator ? *value.indicator == CORVANE_NTS : value.terminate;
-        if (!isSearched || room == 0 || room > MAX_VALUE_LENGTH || !HostTypes::NARROW_TEXT.contains(value.hostType)) {
+        if (!isSearched || room == 0 || room > MAX_VALUE_LENGTH || !isNarrow) {
             return searchHostText(value, blanks, text);
         }
         length = ::strnlen(reinterpret_cast<const char*>(value.data), room);
+    }
+    while (blanks == TrailingBlanks::Cut && length != 0 && value.data[length - 1] == BLANK) {
+        --length;
     }
     text = {value.data, length, value.info().encoding};
     return LengthResult::Valid;
@@ -136,7 +138,7 @@ public:
     void replace(char from, char to);
 
 private:
-    void convert(HostText text);
+    void convert(const HostText& text);
     char* reserve(std::size_t size);
 
     std::string_view m_view;

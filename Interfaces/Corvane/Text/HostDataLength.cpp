@@ -67,14 +67,14 @@ bool hostLength(const unsigned char* data, const long long* indicator, long long
 
 bool ucs2_datalength(const unsigned char* data, const long long* indicator, long long bufferLength,
                      long long& dataLength, bool zeroTerminated, bool chopBlanks, bool littleEndian) noexcept {
-    const auto measure = littleEndian ? &hostLength<Little16> : &hostLength<Big16>;
-    return measure(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
+    return littleEndian ? hostLength<Little16>(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks)
+                        : hostLength<Big16>(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
 }
 
 bool ucs4_datalength(const unsigned char* data, const long long* indicator, long long bufferLength,
                      long long& dataLength, bool zeroTerminated, bool chopBlanks, bool littleEndian) noexcept {
-    const auto measure = littleEndian ? &hostLength<Little32> : &hostLength<Big32>;
-    return measure(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
+    return littleEndian ? hostLength<Little32>(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks)
+                        : hostLength<Big32>(data, indicator, bufferLength, dataLength, zeroTerminated, chopBlanks);
 }
 
 bool ascii_datalength(const unsigned char* data, const long long* indicator, long long bufferLength,
