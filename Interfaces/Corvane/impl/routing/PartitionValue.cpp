@@ -136,13 +136,13 @@ PartitionValue::Text PartitionValue::render(const PartitionParam& param, const B
     if (indicator && *indicator < 0 && *indicator != CORVANE_NTS) {
         return *indicator == CORVANE_NULL_DATA ? Text("") : std::nullopt;
     }
+    const BoundValue value = binding->value(row.row, row.rowSize);
     const Type type = param.info.typeCode;
     const Renderer renderer = rendererOf(binding->hostType, type);
     const std::int32_t scale = type == Type::FIXED ? param.column.scale : 0;
     if (renderer == Renderer::None || (scale != NO_SCALE && !Fixed16::isValidScale(scale))) {
         return std::nullopt;
     }
-    const BoundValue value = binding->value(row.row, row.rowSize);
     if (value.data == nullptr && renderer != Renderer::Text && renderer != Renderer::Bytes) {
         return std::nullopt;
     }
