@@ -1,7 +1,5 @@
 // CESU-8 text into the text hosts. A position is one sequence, so that each half of a surrogate pair has its own. A
 // sequence's length is read from its lead byte; continuation bytes and overlong forms are not checked.
-#include <bit>
-
 #include "Interfaces/Corvane/Conversion/impl/StringTypeCodeTraits.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "zemt/impl/transcoder.hpp"
@@ -9,37 +7,13 @@
 namespace Corvane::Conversion {
 namespace {
 
+using namespace zemtc::UC::impl;
 using zemtc::UC::conversion_result;
-using zemtc::UC::impl::Byte;
-using zemtc::UC::impl::Transcoder;
-
-/// Returns 0 for a byte that begins no sequence.
-constexpr std::size_t lengthByLead(unsigned char lead) noexcept {
-    const auto ones = static_cast<std::size_t>(std::countl_one(lead));
-    return ones == 0 ? 1 : ones == 1 ? 0 : std::min<std::size_t>(ones, 6);
-}
 
 /// Returns the length of the first sequence, or 0 when there is no whole one.
-std::size_t sequenceLength(ByteSpan text) noexcept {
-    const std::size_t length = text.empty() ? 0 : lengthByLead(text[0]);
+unsigned sequenceLength(ByteSpan text) noexcept {
+    const unsigned length = text.empty() ? 0 : UTF8_element_size[text[0]];
     return length <= text.size() ? length : 0;
-}
-
-std::uint32_t valueOf(ByteSpan sequence) noexcept {
-    constexpr std::uint32_t MARKER_BITS[] = {0, 0, 0x3080, 0xE2080, 0x3C82080, 0xFA082080, 0x82082080};
-    std::uint32_t value = 0;
-    for (const unsigned char byte : sequence) {
-        value = (value << 6U) + byte;
-    }
-    return value - MARKER_BITS[sequence.size()];
-}
-
-constexpr bool isHighSurrogate(std::uint32_t value) noexcept {
-    return value >> 10U == 0xD800U >> 10U;
-}
-
-constexpr bool isLowSurrogate(std::uint32_t value) noexcept {
-    return value >> 10U == 0xDC00U >> 10U;
 }
 
 struct Character {
@@ -50,15 +24,14 @@ struct Character {
 
 /// Reads the first character, which may be a surrogate pair.
 Character decode(ByteSpan text) noexcept {
-    const std::size_t length = sequenceLength(text);
-    const std::uint32_t value = valueOf(text.first(length));
+    const unsigned length = sequenceLength(text);
+    const std::uint32_t value = length != 0 ? decodeUtf8(text.data(), length) : 0;
     if (!isHighSurrogate(value)) {
         return {value, isLowSurrogate(value) || value > 0x7FFFFFFE ? 0 : length};
     }
     const ByteSpan next = text.subspan(length);
-    const std::uint32_t low = sequenceLength(next) == 3 ? valueOf(next.first(3)) : 0;
-    return isLowSurrogate(low) ? Character{0x10000 + ((value - 0xD800) << 10U) + (low - 0xDC00), length + 3, 2}
-                               : Character{};
+    const std::uint32_t low = sequenceLength(next) == 3 ? decodeUtf8(next.data(), 3) : 0;
+    return isLowSurrogate(low) ? Character{joinSurrogates(value, low), length + 3, 2} : Character{};
 }
 
 /// Takes whole words of ASCII characters off the front, `most` bytes at most, and returns the number of bytes. Every
@@ -66,8 +39,7 @@ Character decode(ByteSpan text) noexcept {
 std::size_t skipSevenBitWords(ByteSpan& text, std::size_t most = SIZE_MAX) noexcept {
     const std::size_t limit = std::min(text.size(), most);
     std::size_t count = 0;
-    while (limit - count >= sizeof TOP_BITS &&
-           (zemtc::UC::impl::bitsSetIn<sizeof TOP_BITS>(text.data() + count) & TOP_BITS) == 0) {
+    while (limit - count >= sizeof TOP_BITS && (bitsSetIn<sizeof TOP_BITS>(text.data() + count) & TOP_BITS) == 0) {
         count += sizeof TOP_BITS;
     }
     text = text.subspan(count);
@@ -81,7 +53,7 @@ long long getStringPositionOfBytesParsed(ByteSpan text) noexcept {
         text = text.subspan(length);
         count += 1 + static_cast<long long>(skipSevenBitWords(text));
     }
-    return text.empty() || lengthByLead(text[0]) != 0 ? count : -1;
+    return text.empty() || UTF8_element_size[text[0]] != 0 ? count : -1;
 }
 
 /// Counts without decoding; a surrogate pair is one. What is no whole sequence counts once and ends the count, and so
@@ -91,7 +63,7 @@ long long countUnicodeCharacters(ByteSpan text, bool stopsAtLoneSurrogate) noexc
     while (!text.empty()) {
         ++count;
         const std::size_t length = sequenceLength(text);
-        const bool isHigh = length == 3 && isHighSurrogate(valueOf(text.first(3)));
+        const bool isHigh = length == 3 && isHighSurrogate(decodeUtf8(text.data(), 3));
         const bool isPair = isHigh && sequenceLength(text.subspan(3)) == 3;
         if (length == 0 || (isHigh && !isPair && stopsAtLoneSurrogate)) {
             break;
@@ -167,10 +139,6 @@ Corvane_Retcode writeAscii(const GenericOutputConverter& out, ByteSpan text) {
     return finish(out, losesLast ? written - 1 : written, 1, !losesLast && transcoder.available() == 0);
 }
 
-constexpr std::size_t utf8Length(std::uint32_t value) noexcept {
-    return value < 0x80 ? 1 : (static_cast<std::size_t>(std::bit_width(value)) + 3) / 5;
-}
-
 /// Returns 2 or 3 for most of the sequences of that length which are the same in UTF-8, and otherwise 0.
 std::size_t unchangedLength(ByteSpan text) noexcept {
     const auto continues = [text](std::size_t index) { return index < text.size() && (text[index] & 0xC0U) == 0x80; };
@@ -191,15 +159,11 @@ Corvane_Retcode writeUTF8(const GenericOutputConverter& out, ByteSpan text) {
             return length == 2 ? at.putBytes(at.source, 2, 2) : at.putBytes(at.source, 3, 3);
         }
         const Character character = decode(restOf(at));
-        const std::size_t length = utf8Length(character.value);
+        const unsigned length = utf8Length(character.value);
         if (character.length == 0 || length > at.room()) {
             return conversion_result::target_exhausted;  // what is malformed fails below
         }
-        std::uint32_t bits = character.value;
-        for (std::size_t index = length - 1; index > 0; --index, bits >>= 6U) {
-            at.target[index] = static_cast<std::uint8_t>(0x80U | (bits & 0x3FU));
-        }
-        at.target[0] = static_cast<std::uint8_t>(length == 1 ? bits : 0xFF00U >> length | bits);
+        encodeUtf8(character.value, length, at.target);
         at.source += character.length;
         at.target += length;
         bytesWithoutPosition += character.length - character.positions;
@@ -291,8 +255,8 @@ Corvane_Retcode writeCharacters(const GenericOutputConverter& out, ByteSpan text
     case CORVANE_HOSTTYPE_UTF8: return writeUTF8(out, text);
     case CORVANE_HOSTTYPE_ASCII: return writeAscii(out, text);
     case CORVANE_HOSTTYPE_BINARY: return writeBytes(out, text);
-    case CORVANE_HOSTTYPE_UCS2_BE: return writeUCS2<zemtc::UC::impl::Big16>(out, text);
-    case CORVANE_HOSTTYPE_UCS2_LE: return writeUCS2<zemtc::UC::impl::Little16>(out, text);
+    case CORVANE_HOSTTYPE_UCS2_BE: return writeUCS2<Big16>(out, text);
+    case CORVANE_HOSTTYPE_UCS2_LE: return writeUCS2<Little16>(out, text);
     case CORVANE_HOSTTYPE_CESU8: return writeConverted(out, text, std::ssize(text));
     default: return writeConverted(out, text, 4 * countUnicodeCharacters(text, true));
     }
