@@ -12,7 +12,6 @@ namespace {
 
 namespace option = replyOption;
 
-constexpr std::int32_t kNothingToDo = 12;
 constexpr std::int16_t kIdSize = 16;
 
 const Column kSchema{"SCHEMA_NAME", {TypeCode::NVarChar, 256}};
@@ -78,8 +77,8 @@ std::vector<Texts> KeyWork::query(const std::string& sql, const Texts& parameter
     return rows;
 }
 
-void KeyWork::answer(std::int32_t statementType, Options options) {
-    m_outcome.parts.push_back(sqlReplyOptions(statementType, std::move(options)));
+void KeyWork::answer(ClientTask task, Options options) {
+    m_outcome.parts.push_back(sqlReplyOptions(static_cast<std::int32_t>(task), std::move(options)));
 }
 
 void KeyWork::answerWith(const std::vector<Column>& columns, const std::vector<Texts>& rows) {
@@ -145,7 +144,7 @@ void KeyWork::askForKeyPair() {
     if (!query("SELECT 1 FROM KEY_PAIRS WHERE NAME = ?1", {m_values[0]}).empty()) {
         refuse("the key pair exists already");
     }
-    answer(2, {text(option::keyPairName, m_values[0]), text(option::algorithm, m_values[1])});
+    answer(ClientTask::CreateKeyPair, {text(option::keyPairName, m_values[0]), text(option::algorithm, m_values[1])});
 }
 
 void KeyWork::askForKeyPairVersion() {
@@ -154,7 +153,7 @@ void KeyWork::askForKeyPairVersion() {
     for (const Version& version : known) {
         options.push_back(idOption(option::keyPairId, version.id));
     }
-    answer(11, options);
+    answer(ClientTask::AddKeyPairVersion, options);
 }
 
 void KeyWork::dropOldKeyPairVersions() {
@@ -179,18 +178,18 @@ void KeyWork::dropPairVersions(const Versions& dropped, bool isWholePair) {
         query("DELETE FROM KEY_PAIRS WHERE ID = ?1", {version.id});
         options.push_back(idOption(option::keyPairId, version.id));
     }
-    answer(isWholePair && dropped.size() == 1 ? 8 : 17, options);
+    answer(isWholePair && dropped.size() == 1 ? ClientTask::DropKeyPair : ClientTask::DropKeyPairVersions, options);
 }
 
 void KeyWork::addKeyPair() {
     query("INSERT INTO KEY_PAIRS VALUES (?1, ?4, ?2, ?3)", m_values);
-    answer(kNothingToDo);
+    answer(ClientTask::Nothing);
 }
 
 void KeyWork::addKeyPairVersion() {
     query("INSERT INTO KEY_PAIRS VALUES (?1, ?2, ?3, ?4)",
           {m_values[0], m_values[2], versionsOfPair(m_values[0]).front().algorithm, m_values[1]});
-    answer(kNothingToDo);
+    answer(ClientTask::Nothing);
 }
 
 // ---- Column keys. The first two values are the schema and the name.
@@ -203,9 +202,9 @@ void KeyWork::refuseKnownKey() {
 
 void KeyWork::askForColumnKey() {
     refuseKnownKey();
-    answer(1, {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
-               text(option::algorithm, m_values[2]), text(option::keyPairName, m_values[3]),
-               idOption(option::keyPairId, versionsOfPair(m_values[3]).front().id)});
+    answer(ClientTask::CreateColumnKey, {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
+                                         text(option::algorithm, m_values[2]), text(option::keyPairName, m_values[3]),
+                                         idOption(option::keyPairId, versionsOfPair(m_values[3]).front().id)});
 }
 
 void KeyWork::addColumnKeyHeader() {
@@ -218,10 +217,11 @@ void KeyWork::askForColumnKeyValue() {
     if (!key.detail.empty()) {
         refuse("the column key has a value already");
     }
-    answer(3, {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
-               idOption(option::columnKeyId, key.id), text(option::algorithm, key.algorithm),
-               text(option::keyPairName, m_values[2]),
-               idOption(option::keyPairId, versionsOfPair(m_values[2]).front().id)});
+    answer(
+        ClientTask::CreateColumnKeyValue,
+        {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
+         idOption(option::columnKeyId, key.id), text(option::algorithm, key.algorithm),
+         text(option::keyPairName, m_values[2]), idOption(option::keyPairId, versionsOfPair(m_values[2]).front().id)});
 }
 
 void KeyWork::askForCopies() {
@@ -233,12 +233,13 @@ void KeyWork::askForCopies() {
         options.push_back(idOption(option::columnKeyId, keys.front().id));
         options.push_back(Option::binary(option::publicKey, pair.detail));
     }
-    answer(keys.size() == 1 ? 4 : 13, options);
+    answer(keys.size() == 1 ? ClientTask::CopyColumnKey : ClientTask::CopyColumnKeyVersions, options);
 }
 
 void KeyWork::askForColumnKeyVersion() {
-    answer(14, {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
-                text(option::algorithm, versionsOfKey(m_values[0], m_values[1]).front().algorithm)});
+    answer(ClientTask::AddColumnKeyVersion,
+           {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
+            text(option::algorithm, versionsOfKey(m_values[0], m_values[1]).front().algorithm)});
 }
 
 void KeyWork::dropColumnKey() {
@@ -251,12 +252,12 @@ void KeyWork::dropColumnKey() {
         options.push_back(idOption(option::columnKeyId, version.id));
     }
     query("DELETE FROM COLUMN_KEYS WHERE SCHEMA_NAME = ?1 AND NAME = ?2", m_values);
-    answer(known.size() == 1 ? 9 : 18, options);
+    answer(known.size() == 1 ? ClientTask::DropColumnKey : ClientTask::DropColumnKeyVersions, options);
 }
 
 void KeyWork::addCopy(const std::string& keyId, const std::string& pairId, const std::string& wrapped) {
     query("INSERT OR IGNORE INTO KEY_COPIES VALUES (?1, ?2, ?3)", {keyId, pairId, wrapped});
-    answer(kNothingToDo);
+    answer(ClientTask::Nothing);
 }
 
 void KeyWork::addColumnKey() {

@@ -10,6 +10,25 @@ namespace testserver {
 
 using Texts = std::vector<std::string>;
 
+/// What a reply leaves to the client: the values of `replyOption::statementType`.
+enum class ClientTask : std::int32_t {
+    CreateColumnKey = 1,
+    CreateKeyPair = 2,
+    CreateColumnKeyValue = 3,
+    CopyColumnKey = 4,
+    EncryptColumns = 5,
+    ReencryptColumns = 6,
+    DecryptColumns = 7,
+    DropKeyPair = 8,
+    DropColumnKey = 9,
+    AddKeyPairVersion = 11,
+    Nothing = 12,
+    CopyColumnKeyVersions = 13,
+    AddColumnKeyVersion = 14,
+    DropKeyPairVersions = 17,
+    DropColumnKeyVersions = 18,
+};
+
 /// One run of a statement of the key catalogue. Each public function serves the form that key_catalogue.cpp names it
 /// for, and throws `SqlError` before it has changed anything.
 class KeyWork {
@@ -69,7 +88,7 @@ private:
 
     /// Runs one statement of SQLite, with texts for ?1, ?2 and so on.
     std::vector<Texts> query(const std::string& sql, const Texts& parameters = {});
-    void answer(std::int32_t statementType, Options options = {});
+    void answer(ClientTask task, Options options = {});
     void answerWith(const std::vector<Column>& columns, const std::vector<Texts>& rows);
     static Option text(std::uint8_t id, const std::string& utf8);
     static std::string quotedName(const std::string& name);

@@ -85,7 +85,7 @@ void KeyWork::beginTransformation() {
 
     Options options = {text(replyOption::schema, "main"), text(replyOption::table, table)};
     Texts additions;
-    std::int32_t statementType = 0;
+    ClientTask task{};
     for (std::size_t at = 0, start = 0; (start = changes.find(kClause, at)) != std::string::npos;) {
         const Tokens before(std::string_view(changes).substr(at, start - at));
         const std::string name = nameOf(before[before.size() - 1]);
@@ -103,7 +103,9 @@ void KeyWork::beginTransformation() {
         options.push_back(text(replyOption::column, name));
         options.push_back(text(replyOption::hiddenColumn, kConverted + name));
         options.push_back(text(replyOption::secondHiddenColumn, kIsConverted + name));
-        statementType = !Declaration::of(present).encryption.isOn() ? 5 : clause.encryption.isOn() ? 6 : 7;
+        task = !Declaration::of(present).encryption.isOn() ? ClientTask::EncryptColumns
+               : clause.encryption.isOn()                  ? ClientTask::ReencryptColumns
+                                                           : ClientTask::DecryptColumns;
         at = clause.end;
     }
     for (const std::string& column : additions) {
@@ -112,7 +114,7 @@ void KeyWork::beginTransformation() {
     for (const Texts& key : query("SELECT name FROM pragma_table_info(?1) WHERE pk > 0 ORDER BY pk", {table})) {
         options.push_back(text(replyOption::primaryKey, key[0]));
     }
-    answer(statementType, options);
+    answer(task, options);
 }
 
 void KeyWork::finishTransformation() {
@@ -133,7 +135,7 @@ void KeyWork::finishTransformation() {
         query("ALTER TABLE " + table + " DROP " + quotedName(kIsConverted + name));
         query("ALTER TABLE " + table + " RENAME " + quotedName(kConverted + name) + " TO " + quotedName(name));
     }
-    answer(12);
+    answer(ClientTask::Nothing);
 }
 
 }  // namespace testserver

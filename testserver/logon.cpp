@@ -159,7 +159,7 @@ Options connectOptions(const SessionRecord& session, const Options& asked, const
             Option::integer(53, static_cast<std::int32_t>(option->number & (kFeatures | settings.features))));
     }
     options.push_back(Option::boolean(24, true));  // internal tables, also as parameters
-    options.push_back(Option::boolean(31, true));
+    options.push_back(Option::boolean(31, true));  // fast data access, without which there are none
     options.push_back(Option::boolean(39, true));  // X/Open XA
     if (!settings.databaseName.empty()) {
         options.push_back(Option::string(11, "TST"));

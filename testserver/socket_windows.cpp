@@ -14,8 +14,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds Slice(5);
-constexpr std::size_t LargestPiece = 64 * 1024;  // Windows takes a piece whole, however little the peer reads
+constexpr std::chrono::milliseconds kSlice(5);
+constexpr std::size_t kLargestPiece = 64 * 1024;  // Windows takes a piece whole, however little the peer reads
 
 [[noreturn]] void fail(const char* call) {
     throw std::system_error(::WSAGetLastError(), std::system_category(), call);
@@ -84,7 +84,7 @@ std::uint16_t freePort(Loopback loopback) {
 short await(int descriptor, short events, Clock::time_point end, const std::atomic<bool>& interrupted) {
     WSAPOLLFD watched{static_cast<SOCKET>(descriptor), events, 0};
     for (auto now = Clock::now(); now < end && !interrupted; now = Clock::now()) {
-        const auto wait = std::min(std::chrono::ceil<std::chrono::milliseconds>(end - now), Slice);
+        const auto wait = std::min(std::chrono::ceil<std::chrono::milliseconds>(end - now), kSlice);
         if (checked(::WSAPoll(&watched, 1, static_cast<int>(wait.count())), "WSAPoll") > 0) {
             return watched.revents;
         }
@@ -96,7 +96,7 @@ short await(int descriptor, short events, Clock::time_point end, const std::atom
 Transfer transfer(int descriptor, short events, std::chrono::milliseconds timeLimit,
                   const std::atomic<bool>& interrupted, std::size_t size, std::size_t& moved, auto step) {
     for (moved = 0; moved < size;) {
-        const int count = interrupted ? 0 : step(static_cast<int>(std::min(size - moved, LargestPiece)));
+        const int count = interrupted ? 0 : step(static_cast<int>(std::min(size - moved, kLargestPiece)));
         if (count > 0) {
             moved += count;
             continue;
