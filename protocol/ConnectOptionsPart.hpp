@@ -75,7 +75,6 @@ enum class ConnectOptionsEnum : std::uint8_t {
     CloudVersionString = 65,
     ClientPacketSizeLimit = 66,
 };
-using ConnectOption = EnumContainer<ConnectOptionsEnum, 67, unsigned char>;
 
 /// The bits of the option `FlagSet1`.
 struct FlagSet1 {

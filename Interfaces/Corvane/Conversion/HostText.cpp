@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <limits>
 
 #include "Interfaces/Corvane/Conversion/HostUnits.hpp"

@@ -27,6 +27,7 @@ Type withoutNullBit(Type type) noexcept {
     return static_cast<Type>(static_cast<unsigned>(type) & 0x7FU);
 }
 
+/// The codes 193 and 194 have no name.
 bool canComeInPieces(Type type) noexcept {
     return isOneOf(withoutNullBit(type), {Type::CHAR, Type::VARCHAR1, Type::NCHAR, Type::NVARCHAR, Type::BINARY,
                                           Type::VARBINARY, Type::STRING, Type::NSTRING, Type::BSTRING, Type::VARCHAR2,

@@ -6,6 +6,8 @@
 namespace Corvane::Conversion {
 namespace {
 
+static_assert(NO_SCALE == SQLNumeric::OWN_SCALE, "a NUMERIC that is bound without a scale has its own");
+
 constexpr long long SMALL_DECFLOAT_SIZE = 8;
 constexpr long long LARGE_DECFLOAT_SIZE = 16;
 

@@ -2,7 +2,6 @@
 
 #include "Interfaces/Corvane/Conversion/TranslatorTraceFixture.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Calendar.hpp"
-#include "Interfaces/Corvane/Conversion/Values/DateTimeGrammar.hpp"
 #include "testing/api_fixture.hpp"
 #include "testing/failing_allocator.hpp"
 

@@ -1,7 +1,6 @@
 // Character, binary and spatial parameters, whole and in pieces.
 #include <cmath>
 
-#include "Interfaces/Corvane/Conversion/Input/StringTranslator.hpp"
 #include "Interfaces/Corvane/Conversion/TranslatorFixture.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Decimal.hpp"
 #include "testing/api_fixture.hpp"

@@ -26,7 +26,6 @@ struct ScannedNumber {
     std::string_view exponentText;  ///< From the "E" or "e" to the exponent's last digit; empty without the letter.
     std::string_view rest;          ///< From the first character that fits nowhere.
     std::int64_t exponent = 0;      ///< Saturated far beyond the length of any text.
-    bool hasSign = false;
     bool negative = false;
     bool hasSeparator = false;
     bool blankBeforeExponent = false;
@@ -170,9 +169,7 @@ inline ScannedNumber scanNumber(std::string_view text, char otherSeparator) noex
     ScannedNumber number;
     NumberScan::Cursor cursor(text);
     cursor.takeBlanks();
-    const char sign = cursor.takeSign();
-    number.hasSign = sign != '\0';
-    number.negative = sign == '-';
+    number.negative = cursor.takeSign() == '-';
     number.integerDigits = cursor.takeDigits();
     number.hasSeparator = cursor.take('.', otherSeparator);
     number.fractionDigits = cursor.takeDigits();

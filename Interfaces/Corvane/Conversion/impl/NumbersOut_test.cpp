@@ -31,7 +31,7 @@ Wire fixed12(const std::string& unscaled, int scale) {
 Wire fixed16(const std::string& unscaled, int scale) {
     return {Type::FIXED16, '\1' + bytesOf(integer128(unscaled)), {38, scale}};
 }
-Wire decimal(const std::string& value, int scale = FLOATING_SCALE, int precision = 10) {
+Wire decimal(const std::string& value, int scale = NO_SCALE, int precision = 10) {
     return {Type::DECIMAL, bytesOf(decimalOf(value)), {precision, scale}};
 }
 Wire real(float value, int scale = 2) {
@@ -233,7 +233,7 @@ TEST(FixedOut, TextHasExactlyTheColumnsPlaces) {
         {fixed8(-5, 3), ASCII, "-0.005~ 6"},
         {fixed8(0, 2), UTF8, "0.00~ 4"},
         {fixed8(100, 2), CESU8, "1.00~ 4", with(OPEN_END)},
-        {fixed8(7, FLOATING_SCALE), ASCII, "7~ 1"},
+        {fixed8(7, NO_SCALE), ASCII, "7~ 1"},
         {fixed8(INT64_MIN, 38), ASCII, "-0." + zeros(19) + "9223372036854775808~ 41"},
         {fixed8(12345, 2), ASCII, "123~ 6 cut", {4}},
         {fixed8(12345, 2), ASCII, "123.45 6", {6, OPEN_END}},
@@ -269,7 +269,7 @@ TEST(FixedOut, NumbersAreCutAndNeverWrap) {
         {fixed12("-15", 1), NUMERIC, "-1 p28 s0", asked(0, 0)},
         {fixed8(150, 0), NUMERIC, "1 p18 s-2", asked(5, -2)},
         {fixed8(15, 1), NUMERIC, "15 p18 s1"},
-        {fixed8(15, FLOATING_SCALE), NUMERIC, "15 p18 s0"},
+        {fixed8(15, NO_SCALE), NUMERIC, "15 p18 s0"},
         {fixed8(15, 128), NUMERIC, "error 57"},
         {fixed16("4" + zeros(37), 0), NUMERIC, "overflow 4" + zeros(37), asked(38, 1)},
         {fixed8(15, 1), BID, "303E000000000000000000000000000F", {16}},
@@ -356,11 +356,11 @@ TEST(DecimalOut, FloatingTextIsPlainWithinItsBudget) {
         {decimal("1e23"), ASCII, "1E23~ 4", with(LIMITED)},
         {decimal("1e-21"), ASCII, "0." + zeros(20) + "1~ 23", with(LIMITED)},
         {decimal("1e-22"), ASCII, "0.1E-21~ 7", with(LIMITED)},
-        {decimal("1e41", FLOATING_SCALE, 17), ASCII, "1" + zeros(41) + "~ 42", with(LIMITED)},
-        {decimal("1e42", FLOATING_SCALE, 17), ASCII, "1E42~ 4", with(LIMITED)},
+        {decimal("1e41", NO_SCALE, 17), ASCII, "1" + zeros(41) + "~ 42", with(LIMITED)},
+        {decimal("1e42", NO_SCALE, 17), ASCII, "1E42~ 4", with(LIMITED)},
         {raw(Type::DECIMAL, "80 39 30 00", {5, 2}), ASCII, "-123.45~ 7", with(DIGIT_ARRAY)},
         {raw(Type::DECIMAL, "80 00 00 00", {5, 2}), ASCII, "0~ 1", with(DIGIT_ARRAY)},
-        {raw(Type::DECIMAL, "00 07", {2, FLOATING_SCALE}), ASCII, "7~ 1", with(DIGIT_ARRAY)},
+        {raw(Type::DECIMAL, "00 07", {2, NO_SCALE}), ASCII, "7~ 1", with(DIGIT_ARRAY)},
         {raw(Type::DECIMAL, "00 39 30", {5, 2}), ASCII, "error 57", with(DIGIT_ARRAY)},
         {raw(Type::DECIMAL, zeros(36), {39, 2}), ASCII, "error 57", with(DIGIT_ARRAY)},
     });

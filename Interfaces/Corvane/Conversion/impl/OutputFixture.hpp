@@ -16,6 +16,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Interfaces/Corvane/Conversion/BoundValue.hpp"
 #include "Interfaces/Corvane/Conversion/DataConversion.hpp"
 #include "Interfaces/Corvane/Conversion/HostTypes.hpp"
 #include "Interfaces/Corvane/Conversion/OutputConversionException.hpp"
@@ -32,8 +33,6 @@ inline constexpr Host BINARY{1}, ASCII{2}, UTF8{4}, UINT1{5}, INT1{6}, UINT2{7},
     UINT_8{11}, INT_8{12}, BINARY64{13}, BINARY32{14}, DATE_FIELDS{15}, TIME_FIELDS{16}, ALL_FIELDS{17}, NUMERIC{18},
     UCS2_BE{20}, UCS2_LE{21}, PACKED{29}, PACKED_8{30}, PACKED_15{31}, SEVEN_BIT{33}, DENSE{34}, CESU8{37}, UCS4_BE{41},
     UCS4_LE{42}, BID{43};
-
-inline constexpr int FLOATING_SCALE = 32767;
 
 // ---- Values
 

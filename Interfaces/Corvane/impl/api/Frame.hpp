@@ -51,7 +51,8 @@ inline bool filtersByStatementHash(const Connection& connection) noexcept {
     return tracer != nullptr && tracer->isStatementHashFiltering();
 }
 
-/// Holds a connection's lock for a call, and writes the call's times when they are traced.
+/// Holds a connection's lock for a call, and writes the call's times when they are traced. When the system refuses the
+/// lock, it is asked once more.
 class ConnectionScope {
 public:
     ConnectionScope(Connection& connection, const char* className, const char* method, bool refreshes) noexcept

@@ -109,7 +109,7 @@ public:
     /// Closes the connection. The calling thread may hold its lock, once.
     ~Connection() override;
 
-    /// The lock of every exported call. It is recursive, and `lock` always returns true.
+    /// The lock of every exported call. It is recursive. `lock` returns false only when the system refuses it.
     bool lock() noexcept { return m_connectionMutex.lock() == 0; }
     void unlock() noexcept { m_connectionMutex.unlock(); }
     SynchronizationClient::SystemMutex& lockObject() noexcept { return m_connectionMutex; }

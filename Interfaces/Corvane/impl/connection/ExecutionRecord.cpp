@@ -1,7 +1,5 @@
 #include "Interfaces/Corvane/impl/connection/ExecutionRecord.hpp"
 
-#include <utility>
-
 #include "Interfaces/Corvane/impl/transport/PhysicalConnection.hpp"
 
 namespace Corvane {
