@@ -110,6 +110,19 @@ TEST_F(RequestTest, WithoutMemoryForTheReplyTheClientStillKnowsOfTheWrite) {
     }
 }
 
+TEST_F(RequestTest, AnErrorThatIsLostForLackOfMemoryEndsTheSessionOnlyIfItIsFatal) {
+    for (const ErrorLevel level : {ErrorLevel::Error, ErrorLevel::Fatal}) {
+        ASSERT_EQ(run(INSERT), CORVANE_OK);
+        server.once(MessageType::ExecuteDirect, failsWith({301, "duplicate", level}));
+        runtime.allocator.failAt(2);  // the first is the reply's buffer
+        EXPECT_EQ(run(INSERT), CORVANE_NOT_OK);
+        EXPECT_EQ(errorOf(connection), "-10760 Memory allocation failed.");
+        EXPECT_EQ(connection.isClosed(), level == ErrorLevel::Fatal);
+        EXPECT_EQ(connection.commit() == CORVANE_OK, level != ErrorLevel::Fatal);
+    }
+    EXPECT_EQ(server.query("SELECT COUNT(*) FROM T"), "1");
+}
+
 TEST_F(RequestTest, AFatalErrorOutlivesTheCloseThatItCauses) {
     ASSERT_EQ(run(INSERT), CORVANE_OK);
     server.once(MessageType::Commit, failsWith({129, "the end", ErrorLevel::Fatal}));

@@ -364,7 +364,7 @@ void Connection::noteRolledBackWrites(const ExecutionFlags& flags, const Error& 
     const bool isReported = isErrorReported(flags);
     const bool isFatal = errors && errors.getSeverity() == ErrorDetails::Fatal;
     if (!isReported || isFatal || flags.has(ExecutionFlags::COMMIT)) {
-        m_transaction.noteLoss(/*told=*/isReported && errors);
+        m_transaction.noteLoss(/*told=*/isReported && errors && errors.lostRecordCount() == 0);
     }
 }
 

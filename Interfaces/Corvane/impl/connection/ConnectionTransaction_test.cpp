@@ -177,6 +177,16 @@ TEST_F(TransactionsTest, WritesThatTheServerRolledBackAreNotCommittedByTryingAga
     EXPECT_EQ(stored(), "0");
 }
 
+TEST_F(TransactionsTest, ARollbackWhoseErrorIsLostForLackOfMemoryFailsTheNextStatement) {
+    run("INSERT INTO T VALUES (1)");
+    server.once(MessageType::ExecuteDirect, failsWith({133, "deadlock"}), rollsBack());
+    runtime.allocator.failAt(2);  // the first is the reply's buffer
+    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10760 "));
+    EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+}
+
 TEST_F(TransactionsTest, CommitStatementFailsWhereCommitWould) {
     for (const bool losesSession : {true, false}) {
         run("INSERT INTO T VALUES (1)");

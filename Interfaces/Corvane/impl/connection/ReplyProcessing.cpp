@@ -7,6 +7,7 @@
 #include "Interfaces/Corvane/impl/statement/ParseInfoCache.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
+#include "protocol/ErrorPart.hpp"
 #include "protocol/ReplyOptionParts.hpp"
 #include "protocol/SessionParts.hpp"
 
@@ -19,6 +20,15 @@ using Protocol::PartKindEnum;
 
 /// The one error of the server that fails its request whatever its level, and changes nothing else.
 constexpr std::int32_t ALWAYS_FAILING_ERROR = 596;
+
+bool hasFatalEntry(const ReplySegment& segment) {
+    for (const Protocol::ErrorPart::Entry entry : Protocol::ErrorPart(segment.FindPart(PartKindEnum::ERROR))) {
+        if (entry.level == Protocol::ErrorLevelEnum::FATAL) {
+            return true;
+        }
+    }
+    return false;
+}
 
 }  // namespace
 
@@ -54,7 +64,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
         result = m_connection.updateStatementContextFromReply(
             m_session, segment.FindPart(PartKindEnum::STATEMENT_CONTEXT), m_flags, m_diagnostics);
     }
-    return call.returns(result == CORVANE_OK && isErrorSegment ? judgeErrors() : result);
+    return call.returns(result == CORVANE_OK && isErrorSegment ? judgeErrors(segment) : result);
 }
 
 /// For a reply that can't be read: its request may have switched the user, or have begun to write, which a commit must
@@ -171,7 +181,7 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
     TRACE_LINE(m_connection, SQL_INFO, "::ISOLATION LEVEL " << m_connection.settings().isolationLevel);
 }
 
-Corvane_Retcode ReplyProcessing::judgeErrors() {
+Corvane_Retcode ReplyProcessing::judgeErrors(const ReplySegment& segment) {
     if (m_diagnostics.isWarning()) {
         return CORVANE_SUCCESS_WITH_INFO;
     }
@@ -179,7 +189,11 @@ Corvane_Retcode ReplyProcessing::judgeErrors() {
     if (code == ALWAYS_FAILING_ERROR) {
         return CORVANE_NOT_OK;
     }
-    if (m_diagnostics.errors.getSeverity() == ErrorDetails::Fatal) {
+    // A record lost for lack of memory reads as a fatal error, whatever the server has said.
+    const bool isFatal = code == Error::MEMORY_ALLOCATION_FAILED
+                             ? hasFatalEntry(segment)
+                             : m_diagnostics.errors.getSeverity() == ErrorDetails::Fatal;
+    if (isFatal) {
         return handleFatalError();
     }
     if (code == SqlCode::STALE_METADATA) {

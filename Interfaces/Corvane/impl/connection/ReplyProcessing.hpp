@@ -28,7 +28,7 @@ private:
     Corvane_Retcode followTransaction(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
                                       TransactionAction action);
     void followIsolationLevel(const ReplySegment& segment);
-    Corvane_Retcode judgeErrors();
+    Corvane_Retcode judgeErrors(const ReplySegment& segment);
     Corvane_Retcode handleFatalError();
 
     Connection& m_connection;
