@@ -48,6 +48,9 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
 
     const Corvane_Retcode result =
         m_poolID != 0 && switches.byApplication ? closeForPool(switches) : closeSessions(switches);
+    if (!succeeded(result) && !isClosed()) {
+        return call.returns(result);
+    }
     m_server.disconnectTime.setToNow();
     TRACE_LINE(this, DISTRIBUTION_INFO, TraceEvent("::CLOSE CONNECTION END", m_server.disconnectTime, this));
     return call.returns(result);

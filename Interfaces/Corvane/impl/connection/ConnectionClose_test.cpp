@@ -80,6 +80,7 @@ TEST_F(CloseTest, StaysOpenAfterAFailedCommitAndCommitsTheNextTime) {
     EXPECT_EQ(connection.close(Close::COMMIT_AND_RELEASE), CORVANE_NOT_OK);
     EXPECT_EQ(errorOf(connection), "146 busy");
     EXPECT_FALSE(connection.isClosed());
+    EXPECT_FALSE(connection.serverIdentity().disconnectTime.valid);
     EXPECT_EQ(connection.close(Close::COMMIT_AND_RELEASE), CORVANE_OK);
     EXPECT_EQ(fateOfRow(), Fate::Committed);
 }
