@@ -1388,7 +1388,7 @@ public:
     int getServerVersionMajor();
     int getServerVersionRevision();
     int getServerVersionPatch();
-    int getServerVersionEpoch();
+    std::uint64_t getServerVersionEpoch();
     bool isCloudEditionServer();
     bool isScrollableCursorSupported();
     /// Returns true.

@@ -497,10 +497,8 @@ int Corvane_Connection::getServerVersionPatch() {
     });
 }
 
-int Corvane_Connection::getServerVersionEpoch() {
-    return Frame(m_storage, this).run<SERVER_FACT>([](Connection& c) {
-        return static_cast<int>(c.getServerVersionEpoch());
-    });
+std::uint64_t Corvane_Connection::getServerVersionEpoch() {
+    return Frame(m_storage, this).run<SERVER_FACT>([](Connection& c) { return c.getServerVersionEpoch(); });
 }
 
 bool Corvane_Connection::isCloudEditionServer() {

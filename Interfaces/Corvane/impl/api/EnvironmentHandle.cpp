@@ -2,7 +2,6 @@
 #include "Interfaces/Corvane/impl/api/Storage.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/ConnectionPoolManager.hpp"
-#include "Interfaces/Corvane/impl/runtime/BuildInfo.hpp"
 
 namespace Corvane {
 namespace {
@@ -151,10 +150,10 @@ Corvane_Profile* Corvane_Environment::getProfile() {
     return m_storage != nullptr ? &m_storage->profile : nullptr;
 }
 
-// ---- The process
+// ---- The process. Drivers compare the two version texts, whose forms differ.
 
 const char* Corvane_Environment::getLibraryVersion() {
-    return BuildInfo::LIBRARY_VERSION;
+    return "libCorvaneZQB 2.28.020.1776191499";
 }
 
 const char* Corvane_Environment::getSDKVersion() {

@@ -55,6 +55,13 @@ TEST_F(HandlesTest, WarningsStandAmongTheErrorsUnlessTheWarningAPIIsOn) {
     EXPECT_EQ(statement->warnings().getCode(), 431);
 }
 
+TEST_F(HandlesTest, VersionsAreToldWhole) {
+    EXPECT_STREQ(Corvane_Environment::getLibraryVersion(), "libCorvaneZQB 2.28.020.1776191499");
+    server.once(MessageType::Connect, addsConnectOption(Option::string(44, "2.00.070.01.9999999999")));
+    ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(connection->getServerVersionEpoch(), 9'999'999'999U);
+}
+
 TEST_F(HandlesTest, RelativeMovesOnlyForwards) {
     ASSERT_EQ(run("SELECT ID FROM T ORDER BY ID"), CORVANE_OK);
     Corvane_ResultSet* const rows = statement->getResultSet();
