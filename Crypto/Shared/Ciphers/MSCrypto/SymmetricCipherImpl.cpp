@@ -45,6 +45,12 @@ void SymmetricCipherImpl::requireKey() const {
     }
 }
 
+OwnedKey SymmetricCipherImpl::copyOf(const OwnedKey& key) const {
+    OwnedKey copy;
+    check(m_api.CryptDuplicateKey(key.get(), nullptr, 0, copy.place()), "CryptDuplicateKey");
+    return copy;
+}
+
 void SymmetricCipherImpl::init(const std::uint8_t* key, std::size_t keyLength) {
     requireLength("Invalid key length (is: $IS$ should: $SHOULD$)", keyLength, KEY_SIZE);
     constexpr struct {
@@ -60,6 +66,7 @@ void SymmetricCipherImpl::init(const std::uint8_t* key, std::size_t keyLength) {
     const DWORD padding = PKCS5_PADDING;
     check(m_api.CryptSetKeyParam(imported.get(), KP_PADDING, reinterpret_cast<const BYTE*>(&padding), 0),
           "CryptSetKeyParam(KP_PADDING)");
+    m_chain = copyOf(imported);
     m_key = std::move(imported);
     m_pending.clear();
 }
@@ -67,20 +74,19 @@ void SymmetricCipherImpl::init(const std::uint8_t* key, std::size_t keyLength) {
 void SymmetricCipherImpl::setIv(const std::uint8_t* iv, std::size_t ivLength) {
     requireKey();
     requireLength("Invalid IV length (is: $IS$ should: $SHOULD$)", ivLength, BLOCK_SIZE);
-    OwnedKey duplicate;
-    check(m_api.CryptDuplicateKey(m_key.get(), nullptr, 0, duplicate.place()), "CryptDuplicateKey");
-    check(m_api.CryptSetKeyParam(duplicate.get(), KP_IV, iv, 0), "CryptSetKeyParam(IV)");
-    m_key = std::move(duplicate);
+    OwnedKey chain = copyOf(m_key);
+    check(m_api.CryptSetKeyParam(chain.get(), KP_IV, iv, 0), "CryptSetKeyParam(IV)");
+    m_chain = std::move(chain);
     m_pending.clear();
 }
 
 void SymmetricCipherImpl::transform(Buffer& bytes, bool isFinal, std::size_t room) const {
     auto length = static_cast<DWORD>(bytes.size_used());
     if (isForEncryption()) {
-        check(m_api.CryptEncrypt(m_key.get(), 0, isFinal, 0, bytes.get_nc(), &length, static_cast<DWORD>(room)),
+        check(m_api.CryptEncrypt(m_chain.get(), 0, isFinal, 0, bytes.get_nc(), &length, static_cast<DWORD>(room)),
               "CryptEncrypt");
     } else {
-        check(m_api.CryptDecrypt(m_key.get(), 0, isFinal, 0, bytes.get_nc(), &length), "CryptDecrypt");
+        check(m_api.CryptDecrypt(m_chain.get(), 0, isFinal, 0, bytes.get_nc(), &length), "CryptDecrypt");
     }
     bytes.size_used(length);
 }

@@ -31,6 +31,7 @@ private:
     using TwoBlocks = FixedSizeBuffer<2 * BLOCK_SIZE, true>;
 
     void requireKey() const;
+    Provider::MSCrypto::OwnedKey copyOf(const Provider::MSCrypto::OwnedKey& key) const;
     /// Encrypts or decrypts in place. `room` is what the result may take.
     void transform(Buffer& bytes, bool isFinal, std::size_t room) const;
     void finishEncryption(TwoBlocks& last, std::size_t room) const;
@@ -38,8 +39,11 @@ private:
 
     const Provider::MSCryptoAPI& m_api;
     Provider::MSCrypto::OwnedContext m_context;
-    Provider::MSCrypto::OwnedKey m_key;  ///< With its padding mode and the state of the chain; empty before `init`.
-    TwoBlocks m_pending;                 ///< Input for which there is no output yet.
+    /// With its padding mode; empty before `init`. Each message uses a copy: without padding its chain never ends, and
+    /// Windows would go on with it, whatever IV comes next.
+    Provider::MSCrypto::OwnedKey m_key;
+    Provider::MSCrypto::OwnedKey m_chain;  ///< The copy for the current message.
+    TwoBlocks m_pending;                   ///< Input for which there is no output yet.
 };
 
 }  // namespace Crypto::Ciphers::MSCrypto

@@ -164,6 +164,24 @@ TEST_F(Aes, StreamsInAnyPortions) {
     }
 }
 
+/// On Windows, not under Wine, a copy of a key that is in the middle of a message goes on with that.
+TEST_F(Aes, StartsAMessageWithACopyOfAnUnusedKey) {
+    MSCryptoAPI& api = MSCryptoAPI::getInstance();
+    static HCRYPTKEY used = 0;
+    const Replaced encrypting(
+        api.CryptEncrypt,
+        [](HCRYPTKEY key, HCRYPTHASH hash, BOOL isFinal, DWORD flags, BYTE* data, DWORD* length, DWORD room) -> BOOL {
+            used = key;
+            return ::CryptEncrypt(key, hash, isFinal, flags, data, length, room);
+        });
+    const Replaced copying(api.CryptDuplicateKey,
+                           [](HCRYPTKEY key, DWORD* reserved, DWORD flags, HCRYPTKEY* copy) -> BOOL {
+                               return key != used && ::CryptDuplicateKey(key, reserved, flags, copy);
+                           });
+    const std::string plain = randomText(32);
+    EXPECT_EQ(run(Operation::Encrypt, false, plain, 32), encryptedByLibcrypto(plain).substr(0, 32));
+}
+
 TEST_F(Aes, RefusesMessagesThatAreCutOffOrBadlyPadded) {
     const std::string sealed = encryptedByLibcrypto(std::string(40, '\xEE'));
     for (const std::size_t size : {0, 5, 21, 32}) {
