@@ -68,8 +68,9 @@ Corvane_Retcode StringTranslator::translateFloating(const InputValue& input, dou
     if (!mustEncryptData()) {
         const TranslatorCall call(input.item, family().prefix, "addInputData");
         const TranslatorCall writeCall(input.item, family().prefix, "addDataToParametersPart");
-        return call.returns(writeCall.returns(isSingle ? addFixed(input, TypeCode::REAL, input.data, sizeof(float))
-                                                       : addFixed(input, TypeCode::DOUBLE, input.data, sizeof(double))));
+        return call.returns(writeCall.returns(isSingle
+                                                  ? addFixed(input, TypeCode::REAL, input.data, sizeof(float))
+                                                  : addFixed(input, TypeCode::DOUBLE, input.data, sizeof(double))));
     }
     std::array<char, 48> buffer;
     std::string_view text;
