@@ -281,6 +281,20 @@ TEST_F(TestSessions, RunNothingWhoseParametersHaveChanged) {
     EXPECT_EQ(peer.execute("0301000000").error(), 716);
 }
 
+TEST_F(TestSessions, RunNothingWhoseParametersChangeWhileItWaitsToWrite) {
+    RawClient writer(server);
+    writer.direct("SET TRANSACTION AUTOCOMMIT DDL OFF");
+    writer.direct("DROP TABLE T");
+    writer.direct("CREATE TABLE T (ID DATE)");
+    peer.prepare("INSERT INTO T (ID) VALUES (?)");
+    auto error = std::async(std::launch::async, [&] { return peer.execute("0301000000").error(); });
+    server.journal().awaitRequests(MessageType::Execute, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // mostly until it waits; nothing depends on it
+    writer.ask(MessageType::Commit);
+    EXPECT_EQ(error.get(), 716);
+    EXPECT_EQ(server.query("SELECT * FROM T"), "");
+}
+
 TEST_F(TestSessions, FetchInChunksAndEndCursorsWithTheirTransaction) {
     const std::string query = "WITH N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 40) SELECT I FROM N";
     EXPECT_EQ(peer.direct(query).part(PartKind::ResultSet).arguments, 32);

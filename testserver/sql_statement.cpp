@@ -183,15 +183,20 @@ std::vector<Column> SqlStatement::describeColumns() const {
     return columns;
 }
 
-void SqlStatement::begin() {
+void SqlStatement::followSchema() {
     if (m_database.refreshSchema() != m_schemaVersion) {
         compile(Tokens(m_text));
     }
     if (describeParameters() != description().parameters) {
         throw SqlError({kStaleDescription, "the parameters have changed since the statement was prepared"});
     }
+}
+
+void SqlStatement::begin() {
+    followSchema();
     if (isWrite()) {
         m_transaction.beginLockedWrite();
+        followSchema();  // the wait for the lock may have been one for a change of the schema
     }
 }
 

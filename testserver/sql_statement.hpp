@@ -19,6 +19,8 @@ public:
 private:
     /// Sets the compiled statement and its parameters, as the schema is now.
     void compile(const embedded::Tokens& tokens);
+    /// Throws `SqlError` when the parameters aren't those that the client has been told of.
+    void followSchema();
     std::vector<Parameter> describeParameters() const;
     std::vector<std::optional<Type>> declaredTypes() const;
     std::vector<Column> describeColumns() const;
