@@ -175,7 +175,8 @@ TEST_P(LossTest, AfterAConnectStatementWithoutACookieTheFormerUserIsNotLoggedOnA
 }
 
 TEST_P(LossTest, TheNextSessionHasTheStateOfTheOldFromItsFirstRequestOn) {
-    ASSERT_EQ(connect({{"autocommit", "0"}, {"currentSchema", "SALES"}}), CORVANE_OK);
+    ASSERT_EQ(connect({{"autocommit", "1"}, {"currentSchema", "SALES"}}), CORVANE_OK);
+    connection.setAutoCommit(false, /*setProperty=*/false);
     ASSERT_EQ(connection.setTransactionIsolation(3, false, false, true), CORVANE_OK);
     ASSERT_EQ(connection.setDDLAutocommit(false), CORVANE_OK);
     ASSERT_EQ(connection.setTransactionDDL(false), CORVANE_OK);

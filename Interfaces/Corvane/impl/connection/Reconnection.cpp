@@ -30,6 +30,7 @@ Reconnection::Reconnection(Connection& connection) noexcept
     : m_connection(connection),
       m_settings(connection.settings()),
       m_modes{m_settings.isolationLevel, m_settings.ddlAutocommit, m_settings.transactionDDL},
+      m_autocommit(m_settings.autocommit),
       m_hosts(connection.getAllocator()) {}
 
 Corvane_Retcode Reconnection::run(std::int32_t& id) {
@@ -50,6 +51,7 @@ Corvane_Retcode Reconnection::run(std::int32_t& id) {
         m_connection.transaction().end(/*clearPrimary=*/true);
         setModes(m_modes);
     }
+    m_settings.autocommit = m_autocommit;  // the connect went by the property, which need not have followed
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, TraceEvent("::RECONNECT END", &m_connection));
     return result;
 }

@@ -37,6 +37,7 @@ private:
     Connection& m_connection;
     ConnectionSettings& m_settings;
     Modes m_modes;  ///< Of the lost session.
+    const bool m_autocommit;
     EncodedString m_hosts;
 };
 
