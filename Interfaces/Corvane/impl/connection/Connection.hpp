@@ -517,7 +517,7 @@ public:
     /// `Transaction` is that of an invalid transaction state.
     template <class Operation>
     Corvane_Retcode guardTransaction(Diagnostics& diagnostics, Operation&& operation) {
-        return guarded(*this, diagnostics.errors, [&]() -> Corvane_Retcode {
+        const Corvane_Retcode result = guarded(*this, diagnostics.errors, [&]() -> Corvane_Retcode {
             try {
                 return operation();
             } catch (const zemtc::exception& exception) {
@@ -529,6 +529,10 @@ public:
                 return CORVANE_NOT_OK;
             }
         });
+        if (result == CORVANE_NOT_OK && diagnostics.errors.lostRecordCount() != 0) [[unlikely]] {
+            m_transaction.markLossTold(false);  // all that the application hears is that memory was short
+        }
+        return result;
     }
 
     /// For a statement whose reply has the function code COMMIT or ROLLBACK. They do nothing when a transaction has

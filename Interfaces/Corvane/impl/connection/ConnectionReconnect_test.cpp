@@ -304,6 +304,24 @@ TEST_P(ApplicationLossTest, WhereverTheSessionIsLostNothingIsStoredTwiceOrReport
     }
 }
 
+TEST_P(ApplicationLossTest, ALossThatNoErrorCouldTellFailsTheNextStatementOrTheCommit) {
+    for (unsigned int n = 1; n <= 40; ++n) {
+        server.execute("DELETE FROM T");
+        ASSERT_EQ(connect({{"autocommit", "0"}}), CORVANE_OK) << errorOf(connection);
+        ASSERT_EQ(run("INSERT INTO T VALUES (1)"), CORVANE_OK) << errorOf(statement);
+        server.once(MessageType::ExecuteDirect, closesBefore());
+        runtime.allocator.failFrom(n);
+        run("INSERT INTO T VALUES (2)");
+        runtime.allocator.stopFailing();
+        const bool wasTold = statement->error().getErrorCode() != Corvane::Error::MEMORY_ALLOCATION_FAILED;
+        server.clearRules();
+        if (!wasTold && succeeded(run("INSERT INTO T VALUES (3)")) && succeeded(connection->commit())) {
+            EXPECT_EQ(server.query("SELECT COUNT(*) FROM T WHERE ID = 1"), "1") << n;
+        }
+        connection->close();
+    }
+}
+
 TEST_P(ApplicationLossTest, ACheckWaitsForAPrefetchButNoLongerThanItMay) {
     ASSERT_EQ(connect(), CORVANE_OK);
     ASSERT_TRUE(startQuery());

@@ -228,7 +228,7 @@ Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
     const char* const reason = m_commError.hasError ? m_commError.last.text : "the transaction was rolled back";
     diagnostics.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, m_commError.last.code,
                                        static_cast<int>(std::strlen(reason)), reason);
-    m_transaction.markLossTold();
+    m_transaction.markLossTold(diagnostics.errors.lostRecordCount() == 0);
     return CORVANE_NOT_OK;
 }
 

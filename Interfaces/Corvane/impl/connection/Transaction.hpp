@@ -105,7 +105,10 @@ public:
     void restoreLoss() noexcept { m_loss = Loss::Told; }
     Loss loss() const noexcept { return m_loss; }
     bool hasLostWrites() const noexcept { return m_loss != Loss::None; }
-    void markLossTold() noexcept { m_loss = hasLostWrites() ? Loss::Told : Loss::None; }
+    /// False takes it back, when there was no memory for the error.
+    void markLossTold(bool told = true) noexcept {
+        m_loss = !hasLostWrites() ? Loss::None : told ? Loss::Told : Loss::Untold;
+    }
     void clearLoss() noexcept { m_loss = Loss::None; }
 
     // ---- Members
