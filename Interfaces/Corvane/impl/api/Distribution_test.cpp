@@ -14,6 +14,7 @@ using namespace testing;
 using namespace testserver;
 using Corvane::Corvane_Connection;
 using Corvane::Corvane_PreparedStatement;
+using Corvane::succeeded;
 
 constexpr const char* WHERE = "SELECT NAME FROM HERE";
 
@@ -350,6 +351,49 @@ TEST_F(DistributionTest, AfterAUserSwitchStatementsOnOtherServersAreTheNewUsers)
 
     ASSERT_EQ(connection->createStatement()->execute("CONNECT DEMO PASSWORD \"Secret1\""), CORVANE_OK);
     EXPECT_EQ(execute(), "DEMO");
+}
+
+TEST_F(DistributionTest, NoStatementBehindAUserSwitchRunsAsTheFormerUser) {
+    constexpr const char* WHO = "SELECT CURRENT_USER FROM DUMMY";
+    constexpr const char* MANY = "SELECT I FROM MANY";
+    system.execute(
+        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
+        "FROM N");
+    system.always(When::sql(MessageType::Prepare, MANY), addsPart(tableLocation({{2}})));
+    for (const char* policy : {"ANCHOR", "LASTEXECUTE", "LASTPRIMARY"}) {
+        for (const char* autoCommit : {"true", "false"}) {
+            for (const bool beginsElsewhere : {true, false}) {  // then the other session is the one that is switched
+                SCOPED_TRACE(std::string(policy) + ' ' + autoCommit + ' ' + std::to_string(beginsElsewhere));
+                start({{"primaryConnection", policy}, {"autocommit", autoCommit}, {"prefetch", "false"}});
+                ASSERT_EQ(prepared->prepare(MANY), CORVANE_OK);
+                if (beginsElsewhere) {
+                    connection->commit();
+                }
+                ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+                ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK);
+
+                Corvane::Corvane_Statement* const direct = connection->createStatement();
+                const auto who = [&] {
+                    return succeeded(direct->execute(WHO)) ? rowsOf(direct->getResultSet()) : errorOf(direct);
+                };
+                EXPECT_EQ(who(), "ADMIN");
+                EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+                EXPECT_EQ(who(), "ADMIN");
+                EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+                EXPECT_THAT(rowsOf(prepared->getResultSet()), EndsWith("400"));
+                EXPECT_EQ(who(), "ADMIN");
+                EXPECT_EQ(connection->setTransactionIsolation(3), CORVANE_OK) << errorOf(connection);
+                EXPECT_EQ(connection->rollback(), CORVANE_OK) << errorOf(connection);
+                EXPECT_EQ(who(), "ADMIN");
+                for (const std::size_t server : {0, 1}) {
+                    system[server].stop();
+                    system[server].start();
+                }
+                who();  // it may be the one that meets the loss
+                EXPECT_EQ(who(), "ADMIN");
+            }
+        }
+    }
 }
 
 TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {

@@ -845,6 +845,10 @@ private:
     void endByRollback();
     void noteRolledBackWrites(const ExecutionFlags& flags, const Error& errors) noexcept;
     void onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error, Diagnostics& diagnostics);
+    /// Whether a session is a former user's, and so no member of transactions that begin after the switch.
+    bool isLeftToFormerUser(std::int32_t id) const noexcept {
+        return m_physicalConnections.isRetired(id) && !m_transaction.isTransactionParticipant(id);
+    }
     std::int32_t startTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToReadTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToWriteTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics);

@@ -70,7 +70,8 @@ Corvane_Retcode Connection::executeSqlInternalOnOpenSessions(std::string_view sq
     for (std::int32_t id : idsOf(m_physicalConnections, getAllocator())) {
         const bool isPrimary = id == getPrimaryConnection();
         const PhysicalConnection* const session = m_physicalConnections.find(id);
-        if (id == excludedConnectionID || session == nullptr ||  // a reply before may have removed it
+        if (id == excludedConnectionID || m_physicalConnections.isRetired(id) ||
+            session == nullptr ||  // a reply before may have removed it
             (skipRoutedSessions && !isPrimary && session->isQSROrSMVRRouted())) {
             continue;
         }

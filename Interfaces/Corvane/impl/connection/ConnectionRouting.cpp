@@ -202,7 +202,7 @@ bool Connection::updatePrimaryConnection(std::int32_t id) {
     const TracedCall call(getTraceStreamer(), "Connection::updatePrimaryConnection", this);
     TRACE_LINE(this, METHOD_DEBUG, "connectionId=" << id);
     receiveAndCachePrefetchReplyBeforeChangeTxn();
-    if (id == m_transaction.primaryConnectionId()) {
+    if (id == m_transaction.primaryConnectionId() || m_physicalConnections.isRetired(id)) {
         return call.returns(false);
     }
     m_transaction.assertNotQSROrSMVRRouted(id);

@@ -248,6 +248,9 @@ std::int32_t Connection::joinToCurrentTransaction(std::int32_t id, bool isForWri
     if (m_physicalConnections.find(id) == nullptr) {
         return call.returns(id);  // its request fails; as the primary session it would make the connection start over
     }
+    if (isLeftToFormerUser(id)) {
+        return call.returns(isForWriteCommand ? 0 : id);  // no commit would reach what is written there
+    }
 
     TRACE_LINE(this, SQL_INFO, "ADD CONNECTION " << id << " TO TRANSACTION" << zemtc::endl << m_transaction);
     switch (m_transaction.status()) {
@@ -325,6 +328,9 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
     if (m_transaction.isHintRouted(id)) {
         TRACE_LINE(this, SQL_DEBUG, "SKIP UPDATE TRANSACTION STATUS FOR QSR OR SMVR ROUTED CONNECTION:" << id);
         return call.returns(CORVANE_OK);
+    }
+    if (isLeftToFormerUser(id)) {
+        return call.returns(CORVANE_OK);  // it has a transaction of its own
     }
     TRACE_LINE(this, SQL_DEBUG, "TRANSACTION ACTION " << action);
     if (action == TransactionAction::TA_NONE) {

@@ -107,6 +107,7 @@ void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
     }
     // The others may still be the former user's.
     m_connection.physicalConnections().retireAllBut(m_session.getClientConnectionID());
+    m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
     m_connection.m_logon.userSwitchedBySQL = true;
     if (ParseInfoCache* const cache = m_connection.getParseInfoCache()) {
         cache->invalidateAll();  // they were prepared with the rights of the former user

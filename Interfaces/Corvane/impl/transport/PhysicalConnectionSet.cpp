@@ -1,6 +1,7 @@
 #include "Interfaces/Corvane/impl/transport/PhysicalConnectionSet.hpp"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -45,8 +46,12 @@ void PhysicalConnectionSet::addAnchorConnection(const Member& connection) {
         TRACE_LINE(tracer(), DISTRIBUTION_INFO, "ADDING ANCHOR CONNECTION");
     }
     addConnection(connection);
-    const zemtc::smart_ptr<Location> location = connection->getLocation();
-    m_anchor = {connection->getClientConnectionID(), location->siteReplicaVolumeID(), location->siteType(),
+    makeAnchor(*connection);
+}
+
+void PhysicalConnectionSet::makeAnchor(const PhysicalConnection& session) noexcept {
+    const zemtc::smart_ptr<Location> location = session.getLocation();
+    m_anchor = {session.getClientConnectionID(), location->siteReplicaVolumeID(), location->siteType(),
                 location->smvrRole()};
 }
 
@@ -97,6 +102,15 @@ void PhysicalConnectionSet::takeOut(std::int32_t clientConnectionID) {
 
 void PhysicalConnectionSet::retireAllBut(std::int32_t clientConnectionID) noexcept {
     forgetTargets([=](std::int32_t id) { return id != clientConnectionID; });
+    const PhysicalConnection* const successor = find(clientConnectionID);
+    if (successor == nullptr || successor->isQSROrSMVRRouted()) {
+        return;
+    }
+    m_lastRetiredID = std::prev(m_connections.end())->first;
+    if (clientConnectionID != m_anchor.connectionID) {
+        makeAnchor(*successor);
+        signalChangeOfPrimarySession();  // which is told together with the anchor
+    }
 }
 
 void PhysicalConnectionSet::removeConnection(std::int32_t clientConnectionID) {

@@ -10,7 +10,7 @@
 namespace Corvane {
 
 /// The server sessions of one logical connection, by client connection id and by routing target. One of them is the
-/// anchor, the session of the connect. Used under the lock of the connection.
+/// anchor, the session of the connect or of the latest switch to another user. Used under the lock of the connection.
 class PhysicalConnectionSet final : public ClientInfo::Owner {
 public:
     using Member = zemtc::shared_ptr<PhysicalConnection>;
@@ -34,8 +34,14 @@ public:
     void closeAllQSROrSMVRRouted();
     void closeAll();
 
-    /// Leaves the other members to what has begun on them: a further use of their targets opens new sessions.
+    /// Makes a member the anchor, and leaves the others to what has begun on them: a further use of their targets opens
+    /// new sessions.
     void retireAllBut(std::int32_t clientConnectionID) noexcept;
+    /// Whether a member is one of those others.
+    bool isRetired(std::int32_t clientConnectionID) const noexcept {
+        return clientConnectionID != 0 && clientConnectionID <= m_lastRetiredID &&
+               clientConnectionID != m_anchor.connectionID;
+    }
 
     /// Returns an empty pointer for an unknown id.
     Member getConnection(std::int32_t clientConnectionID) const {
@@ -88,6 +94,7 @@ private:
     using TrafficOf = const Traffic& (PhysicalConnection::*)() const noexcept;
 
     Tracer* tracer() const;
+    void makeAnchor(const PhysicalConnection& session) noexcept;
     /// Erases the entries of `m_connectionsByTarget` whose id fulfils `isMeant`.
     template <class Condition>
     void forgetTargets(Condition isMeant) noexcept;
@@ -99,6 +106,7 @@ private:
     Members m_connections;
     zemtc::map<SiteTypeReplicaRoleVolumeID, std::int32_t> m_connectionsByTarget;  ///< Holds only ids of members.
     Anchor m_anchor;
+    std::int32_t m_lastRetiredID = 0;  ///< No id is used twice, and later ones are higher.
     std::uint64_t m_removedBytesSent = 0;
     std::uint64_t m_removedBytesReceived = 0;
 };
