@@ -166,6 +166,7 @@ void Connection::forgetConnect(bool clearLogon) {
     m_secondarySessionFallback = true;
     m_clientRoutingInfoEnabled = true;
     m_isConnectComplete = false;
+    m_isolationLevelsDiffer = false;
     m_diag.warningAPIEnabled = m_environment->isWarningAPIEnabled();
     m_diag.enhancedWarnings = false;
     if (!m_sqlUser.isEmpty()) {

@@ -103,6 +103,19 @@ TEST_F(OpenTest, OpensOneSessionForEachTargetAndClosesThemAll) {
     }
 }
 
+TEST_F(OpenTest, APooledConnectionStillKnowsThatItsSessionsDiffer) {
+    ASSERT_EQ(connect(), CORVANE_OK);
+    ASSERT_NE(open(WORKER), 0);
+    worker.once(Type::ExecuteDirect, failsWith({7, "no"}));
+    ASSERT_EQ(connection.setTransactionIsolation(3, false, false, true), CORVANE_NOT_OK);
+    connection.setPoolID(1);
+    ASSERT_EQ(connection.close(Corvane::Close::BY_APPLICATION), CORVANE_OK);
+    connection.setPoolID(0);
+
+    EXPECT_EQ(connection.setTransactionIsolation(1, false, false, true), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(server.journal().sessions().at(0).isolationLevel, "READ COMMITTED");
+}
+
 TEST_F(OpenTest, FurtherSessionsOfferOnlyTheAllowedMethods) {
     ASSERT_EQ(connect({{"authenticationMethods", "password"}}), CORVANE_OK) << errorOf(connection);
     ASSERT_NE(open(WORKER), 0);

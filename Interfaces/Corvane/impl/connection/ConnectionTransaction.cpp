@@ -448,7 +448,6 @@ void Connection::clearTransactionState(const CloseSwitches& switches) {
     }
     m_implicitJoinStatus = ImplicitJoinStatus::None;
     m_xopenInProgress = m_xopenInProgress && m_transaction.hasLostWrites();  // see `checkForLostWrites`
-    m_isolationLevelsDiffer = false;
     forgetServerObjects();
 }
 
