@@ -873,6 +873,8 @@ private:
     struct SettingTarget;
     Corvane_Retcode sendSetting(const char* sql, const SettingTarget& target);
     Corvane_Retcode changeIsolation(std::int32_t level, bool setProperty, const SettingTarget& target);
+    /// Gives a new session the isolation level and the DDL mode of the others, which its server doesn't know.
+    Corvane_Retcode passModesTo(std::int32_t id);
     Corvane_Retcode changeMode(const char* sql, const SettingTarget& target, bool& setting, bool on);
 
     Corvane_Retcode addStatementContextLate(RequestPacket& request, Diagnostics& diagnostics);

@@ -103,6 +103,20 @@ TEST_F(OpenTest, OpensOneSessionForEachTargetAndClosesThemAll) {
     }
 }
 
+TEST_F(OpenTest, FurtherSessionsWorkInTheModesOfTheConnection) {
+    ASSERT_EQ(connect({{"isolationLevel", "3"}, {"autocommit", "true"}}), CORVANE_OK) << errorOf(connection);
+    ASSERT_EQ(connection.setTransactionDDL(false), CORVANE_OK);
+    worker.once(Type::ExecuteDirect, failsWith({7, "not now"}));
+    EXPECT_EQ(open(WORKER), 0);
+    EXPECT_EQ(errorOf(connection), "no error");
+    worker.journal().awaitOpenSessions(0);
+
+    connection.updateTimerSuccessStatementRouted(WORKER);
+    ASSERT_NE(open(WORKER), 0);
+    EXPECT_EQ(worker.journal().sessions().at(1).isolationLevel, "SERIALIZABLE");
+    EXPECT_EQ(worker.journal().sessions().at(1).transactionalDdl, false);
+}
+
 TEST_F(OpenTest, APooledConnectionStillKnowsThatItsSessionsDiffer) {
     ASSERT_EQ(connect(), CORVANE_OK);
     ASSERT_NE(open(WORKER), 0);

@@ -44,6 +44,11 @@ const char* ddlAutocommitStatement(bool on) noexcept {
     return on ? "SET TRANSACTION AUTOCOMMIT DDL ON" : "SET TRANSACTION AUTOCOMMIT DDL OFF";
 }
 
+const char* transactionDDLStatement(bool on) noexcept {
+    return on ? "/* Corvane::Connection::setTransactionDDL */ SET TRANSACTION DDL ON"
+              : "/* Corvane::Connection::setTransactionDDL */ SET TRANSACTION DDL OFF";
+}
+
 /// One row of a SESSION VARIABLE part.
 struct Variable {
     std::optional<std::string_view> name;
@@ -269,9 +274,28 @@ Corvane_Retcode Connection::setDDLAutocommitOnThePrimaryConnection(bool on) {
 
 Corvane_Retcode Connection::setTransactionDDL(bool on) {
     const TracedCall call(getTraceStreamer(), "Connection::setTransactionDDL", this);
-    const char* const sql = on ? "/* Corvane::Connection::setTransactionDDL */ SET TRANSACTION DDL ON"
-                               : "/* Corvane::Connection::setTransactionDDL */ SET TRANSACTION DDL OFF";
-    return call.returns(changeMode(sql, {.sendDuringReconnect = true}, m_settings.transactionDDL, on));
+    return call.returns(
+        changeMode(transactionDDLStatement(on), {.sendDuringReconnect = true}, m_settings.transactionDDL, on));
+}
+
+Corvane_Retcode Connection::passModesTo(std::int32_t id) {
+    const TracedCall call(getTraceStreamer(), "Connection::passModesTo", this);
+    const auto send = [&](const char* sql) {
+        return succeeded(executeSqlInternal(sql, id, /*sendDuringReconnect=*/true, /*allowSessionFallback=*/false, 0,
+                                            ExecutionFlags::NO_RECONNECT | ExecutionFlags::UNREPORTED));
+    };
+    // Not the setting, which the work on encryption keys changes for the primary session alone.
+    const std::int32_t level = std::min(getIsolationLevel(), SERIALIZABLE);
+
+    // A commit on the new session would end the transaction that the others are in.
+    const bool autocommit = std::exchange(m_settings.autocommit, false);
+    const Corvane_Retcode result = guarded(*this, m_diag.errors, [&] {
+        const bool accepted = (level <= READ_COMMITTED || send(isolationLevelStatement(level))) &&
+                              (m_settings.transactionDDL || send(transactionDDLStatement(false)));
+        return accepted ? CORVANE_OK : CORVANE_NOT_OK;
+    });
+    m_settings.autocommit = autocommit;
+    return call.returns(result);
 }
 
 Corvane_Retcode Connection::changeMode(const char* sql, const SettingTarget& target, bool& setting, bool on) {

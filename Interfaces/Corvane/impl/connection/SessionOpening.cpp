@@ -1,5 +1,6 @@
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
 
+#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -236,6 +237,10 @@ std::int32_t SessionOpening::evaluateReply(const SessionLogon& logon) {
     }
 
     join(options, logon, nodeCount);
+    if (const zemtc::string refusal = passModes(); !refusal.empty()) {
+        m_connection.physicalConnections().removeConnection(m_session->getClientConnectionID());
+        return handleOpenConnectionGenericError(refusal.c_str());
+    }
     if (logon.hasWarnings()) {
         return backOff();
     }
@@ -290,6 +295,15 @@ void SessionOpening::join(Connection::ConnectOptionsPart& options, const Session
     if (zemtc::ostream* const stream = traceStream(m_connection, Channel::DISTRIBUTION_INFO)) {
         m_connection.distTrace(*stream);
     }
+}
+
+zemtc::string SessionOpening::passModes() {
+    zemtc::string refusal(m_connection.getAllocator());
+    const KeptErrors kept(m_connection.error());
+    if (!m_session->isQSROrSMVRRouted() && !succeeded(m_connection.passModesTo(m_session->getClientConnectionID()))) {
+        refusal.assign(m_connection.error().getErrorText());
+    }
+    return refusal;
 }
 
 // ---- Failures

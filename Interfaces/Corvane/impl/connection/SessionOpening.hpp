@@ -39,6 +39,8 @@ private:
     /// Returns what is wrong with the server that was reached, or null.
     const char* checkLocation();
     void join(Connection::ConnectOptionsPart& options, const SessionLogon& logon, int nodeCount);
+    /// Returns why the server has refused the connection's modes; empty when it has not.
+    zemtc::string passModes();
 
     /// The common end of a failed attempt.
     std::int32_t handleOpenConnectionGenericError(const char* text);
