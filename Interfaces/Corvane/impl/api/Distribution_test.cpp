@@ -396,6 +396,18 @@ TEST_F(DistributionTest, NoStatementBehindAUserSwitchRunsAsTheFormerUser) {
     }
 }
 
+TEST_F(DistributionTest, AUserSwitchGoesToTheAnchorWhenItsSessionIsLost) {
+    placeTable({{2}});
+    start({{"primaryConnection", "LASTPRIMARY"}, {"autocommit", "true"}});
+    ASSERT_EQ(execute(), "1");
+    system[1].stop();
+    system[1].start();
+    EXPECT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK)
+        << errorOf(connection);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(execute(), "0") << "the lost server is left alone";
+}
+
 TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {
     placeTable({{2}});
     start({{"statementRoutingWarnings", "true"}});

@@ -122,12 +122,17 @@ Corvane_Retcode Connection::switchUser(const char* userName, const char* credent
     const InterfacesCommon::TracedCall call(getTraceStreamer(), "Connection::switchUser", this);
     const SynchronizationClient::LockedScope scope(m_stateMutex);
     resetDiagnostics();
-    const Corvane_Retcode result = guarded(*this, m_diag.errors, [&] {
+    const auto tryOnce = [&] {
         UserSwitch request(userName, credential, encoding, getAllocator());
         if (request.method == MethodType::X509 && !proveCertificate(request)) {
             return CORVANE_NOT_OK;
         }
         return sendUserSwitch(request);
+    };
+    const Corvane_Retcode result = guarded(*this, m_diag.errors, [&] {
+        const std::int32_t id = getPrimaryConnection();
+        const Corvane_Retcode first = tryOnce();
+        return !succeeded(first) && fallBackAfterDrop("Connection::switchUser", id, m_diag) ? tryOnce() : first;
     });
     refreshTraceFilter();
     return call.returns(result);
