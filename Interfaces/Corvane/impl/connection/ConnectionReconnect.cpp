@@ -90,20 +90,31 @@ private:
             !m_facts.cancelledWithDisconnect && m_facts.sessionRecoverable && !m_facts.sessionAborted) {
             m_diagnostics.downgradeToWarnings(false);
         }
-        if (verdict.outcome == Outcome::Immediate) {
-            m_connection.trySetSilentReconnect();
-        } else {
-            m_connection.trySetNonSilentReconnect();
-        }
         {
             const KeptErrors kept(m_diagnostics.errors);
             m_connection.transaction().noteLoss(m_connection.isErrorReported(m_facts.flags));
-            m_connection.reset(m_id);
+            giveUpSessions(verdict.outcome);
         }
         if (verdict.outcome == Outcome::Immediate) {
             followImmediatePath();
         } else {
             followDeferredPath(verdict.outcome);
+        }
+    }
+
+    /// Without memory, too: a commit must not go to the sessions that are left.
+    void giveUpSessions(Outcome outcome) {
+        try {
+            if (outcome == Outcome::Immediate) {
+                m_connection.trySetSilentReconnect();
+            } else {
+                m_connection.trySetNonSilentReconnect();
+            }
+            m_connection.reset(m_id);
+        } catch (const zemtc::bad_alloc&) {
+            m_connection.release(/*keepSessionCookie=*/true);
+            m_connection.clearTransactionState(Close::FOR_RECONNECT);
+            throw;
         }
     }
 

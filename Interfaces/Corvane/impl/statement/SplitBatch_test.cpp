@@ -467,6 +467,21 @@ TEST_F(SplitBatchTest, NeverGoesOnInAnotherTransaction) {
     expectFailure({}, {{1, 596}});
 }
 
+TEST_F(SplitBatchTest, CommitsNothingWhenThereWasNoMemoryToLearnWhatHasRun) {
+    startHashed(false);
+    bindRows(12);
+    expectSuccess();
+    ASSERT_EQ(connection->commit(), CORVANE_OK);
+    const auto endMemory = [this](Answer&, const Request&) { runtime.allocator.failFrom(1); };
+    system[2].once(MessageType::Execute, failsRow(0, {301, "refused"}), endMemory);
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    runtime.allocator.stopFailing();
+    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+    EXPECT_EQ(ran(2, Fate::Committed), hashed[2]);
+    EXPECT_EQ(connection->rollback(), CORVANE_OK);
+    expectSuccess();
+}
+
 TEST_F(SplitBatchTest, FallsBackWhileTheTransactionLives) {
     startHashed(false, {{"splitBatchImplicitXA", "false"}});
     system[3].always(MessageType::XaJoin, failsWith({2, "refused"}));
