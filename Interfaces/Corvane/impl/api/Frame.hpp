@@ -155,11 +155,12 @@ public:
             return operate<Rules>(scope, operation, failure);
         } else {
             PassportHandler& passport = connection.getPassportHandler();
-            if (passport.isObserving()) [[unlikely]] {
+            const bool hasEntered = passport.isObserving();
+            if (hasEntered) [[unlikely]] {
                 passport.handleEnter(Family::ITEM_TYPE, m_handle, m_item, m_method);
             }
             const Corvane_Retcode result = operate<Rules>(scope, operation, failure);
-            if (passport.isObserving()) [[unlikely]] {
+            if (hasEntered || passport.isObserving()) [[unlikely]] {
                 passport.handleExit(result);
             }
             return result;

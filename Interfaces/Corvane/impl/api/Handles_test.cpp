@@ -219,6 +219,26 @@ TEST_F(HandlesTest, ObserversSeeCallsAndTheirRequests) {
     connection->setPassportExitObserver(nullptr, nullptr);
 }
 
+TEST_F(HandlesTest, ObserverThatRemovesItselfLeavesNoCallBehind) {
+    connection->setPassport(passport().c_str(), nullptr);
+    connection->setPassportEventObserver(
+        [](PassportEventID /*event*/, Corvane_PassportEventData* data) {
+            static_cast<Corvane_Connection*>(data->getApplicationContext())->setPassportEventObserver(nullptr, nullptr);
+        },
+        connection);
+    run("DELETE FROM T");
+    connection->releaseStatement(statement);
+
+    const void* item = connection;
+    connection->setPassportEventObserver(
+        [](PassportEventID /*event*/, Corvane_PassportEventData* data) {
+            *static_cast<const void**>(data->getApplicationContext()) = data->getItem();
+        },
+        &item);
+    connection->setAutoCommit(true);  // commits, and is not observed itself
+    EXPECT_EQ(item, nullptr);
+}
+
 TEST_F(HandlesTest, ReplayContextShowsWhatTheServerReports) {
     const Option cpuTime{.id = 4, .type = OptionType::BigInt, .number = 1234, .text = {}};
     server.once(MessageType::Commit, addsPart(ReplyPart::lines(PartKind::WorkloadReplayContext, {{cpuTime}})));

@@ -217,15 +217,14 @@ void PassportHandler::handleReturn() {
 }
 
 void PassportHandler::handleExit(Corvane_Retcode returnCode) {
-    if (!isObserving()) {
-        return;
+    if (isObserving()) {
+        m_exitCode = returnCode;
+        m_exitStamp = now();
+        if (m_exitObserver != nullptr && m_call.tripCount != 0) {
+            m_exitObserver(&m_view);
+        }
+        notify(CORVANE_PASSPORT_EXIT);
     }
-    m_exitCode = returnCode;
-    m_exitStamp = now();
-    if (m_exitObserver != nullptr && m_call.tripCount != 0) {
-        m_exitObserver(&m_view);
-    }
-    notify(CORVANE_PASSPORT_EXIT);
     m_call = {.apiName = ""};
 }
 
