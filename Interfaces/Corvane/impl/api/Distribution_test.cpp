@@ -396,6 +396,30 @@ TEST_F(DistributionTest, NoStatementBehindAUserSwitchRunsAsTheFormerUser) {
     }
 }
 
+TEST_F(DistributionTest, UserSwitchesLeaveNoSessionBehindButThoseWithAnOpenCursor) {
+    constexpr const char* MANY = "SELECT I FROM MANY";
+    system.execute(
+        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
+        "FROM N");
+    system.always(When::sql(MessageType::Prepare, MANY), addsPart(tableLocation({{2}})));
+    placeTable({{2}});
+    start({{"prefetch", "false"}, {"autocommit", "true"}});
+    Corvane_PreparedStatement* const open = connection->createPreparedStatement();
+    ASSERT_EQ(open->prepare(MANY), CORVANE_OK);
+    ASSERT_EQ(open->execute(), CORVANE_OK) << errorOf(open);
+    for (int round = 0; round < 4; ++round) {
+        ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK);
+        EXPECT_EQ(execute(), "1");
+        ASSERT_EQ(connection->switchUser("DEMO", "Secret1", Corvane_StringEncodingType::UTF8), CORVANE_OK);
+        EXPECT_EQ(execute(), "1");
+    }
+    EXPECT_THAT(rowsOf(open->getResultSet()), EndsWith("400"));
+    connection->releaseStatement(open);
+    connection->releaseStatement(prepared);
+    ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK);
+    system[1].journal().awaitOpenSessions(0);
+}
+
 TEST_F(DistributionTest, AUserSwitchGoesToTheAnchorWhenItsSessionIsLost) {
     placeTable({{2}});
     start({{"primaryConnection", "LASTPRIMARY"}, {"autocommit", "true"}});

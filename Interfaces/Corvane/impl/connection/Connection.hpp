@@ -740,6 +740,8 @@ private:
     struct UserSwitch;
     bool proveCertificate(UserSwitch& request);
     Corvane_Retcode sendUserSwitch(const UserSwitch& request);
+    /// Closes the sessions of former users on which nothing goes on any more.
+    void closeLeftSessions();
     void takeSwitchedUser(const UserSwitch& request, bool hasNewCookie, bool hasNewName);
 
     // ---- ConnectionRequests.cpp, ConnectionReconnect.cpp, ConnectionInternalSql.cpp

@@ -8,6 +8,7 @@
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/QuotedName.hpp"
 #include "Interfaces/Corvane/impl/runtime/HostSystem.hpp"
+#include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "interfaces-common/SecureWipe.hpp"
 
@@ -207,6 +208,17 @@ Corvane_Retcode Connection::sendUserSwitch(const UserSwitch& request) {
                    << "::" << request.statement(true) << (succeeded(result) ? " successful " : " failed ")
                    << InterfacesCommon::tracepointer(this));
     return result;
+}
+
+void Connection::closeLeftSessions() {
+    for (auto next = m_physicalConnections.begin(); next != m_physicalConnections.end();) {
+        const std::int32_t id = (next++)->first;
+        bool isNeeded = !isLeftToFormerUser(id) || m_keptLOBs.needSession(id);
+        m_statements.forEach([&](const Statement& statement) { isNeeded = isNeeded || statement.needsSession(id); });
+        if (!isNeeded) {
+            m_physicalConnections.removeConnection(id);
+        }
+    }
 }
 
 void Connection::takeSwitchedUser(const UserSwitch& request, bool hasNewCookie, bool hasNewName) {

@@ -112,6 +112,7 @@ void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
     if (ParseInfoCache* const cache = m_connection.getParseInfoCache()) {
         cache->invalidateAll();  // they were prepared with the rights of the former user
     }
+    m_connection.closeLeftSessions();
     if (takeSessionCookie(segment)) {
         TRACE_LINE(m_connection, SQL_INFO, "USER HAS BEEN SWITCHED AND SESSION COOKIE HAS BEEN UPDATED");
         return;

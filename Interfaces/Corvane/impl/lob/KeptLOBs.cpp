@@ -1,5 +1,7 @@
 #include "Interfaces/Corvane/impl/lob/KeptLOBs.hpp"
 
+#include <algorithm>
+
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/lob/values/LOB.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -38,6 +40,11 @@ LOBData KeptLOBs::registerKeepAliveLOB(const LOB& lob, const Conversion::ReadLOB
                                            << " TO LOB[index=" << index << "] " << tracepointer(clone.get()));
     }
     return clone->variable();
+}
+
+bool KeptLOBs::needSession(std::int32_t id) const noexcept {
+    return std::any_of(m_cursors.begin(), m_cursors.end(),
+                       [=](const auto& entry) { return entry.first.connectionID == id && entry.second.count != 0; });
 }
 
 bool KeptLOBs::postponeClose(const ResultSetID& id) noexcept {

@@ -20,6 +20,7 @@ public:
     /// has kept nothing then.
     LOBData registerKeepAliveLOB(const LOB& lob, const Conversion::ReadLOB& readLOB, const ResultSetID& id, bool quiet);
 
+    bool needSession(std::int32_t id) const noexcept;
     /// Returns whether a value of this result is kept. The cursor is then closed with the last of them.
     bool postponeClose(const ResultSetID& id) noexcept;
 

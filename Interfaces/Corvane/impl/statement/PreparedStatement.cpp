@@ -41,6 +41,10 @@ bool PreparedStatement::isWaitingForData() const noexcept {
     return m_pieces || (m_tables && m_tables->isWaiting());
 }
 
+bool PreparedStatement::needsSession(std::int32_t id) const noexcept {
+    return isWaitingForData() || m_itabWriter || m_itabReader || Statement::needsSession(id);
+}
+
 void PreparedStatement::resetResults() noexcept {
     m_lobs.clear();
     Statement::resetResults();

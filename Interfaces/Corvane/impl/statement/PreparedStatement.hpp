@@ -131,6 +131,7 @@ private:
     friend class VersionedItabReader;
     friend class VersionedItabWriter;
 
+    bool needsSession(std::int32_t id) const noexcept override;
     bool isWaitingForData() const noexcept override;
     void unprepare() noexcept override;
 

@@ -1,5 +1,7 @@
 #include "Interfaces/Corvane/impl/statement/Results.hpp"
 
+#include <algorithm>
+
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
 #include "Interfaces/Corvane/impl/statement/ReplyContents.hpp"
@@ -168,6 +170,12 @@ void Results::closeCursorsFrom(std::size_t first) {
             });
         }
     }
+}
+
+bool Results::needSession(std::int32_t id) const noexcept {
+    return std::any_of(m_results.begin(), m_results.end(), [=](const zemtc::auto_ptr<ResultSet>& result) {
+        return result->getResultSetID().connectionID == id;
+    });
 }
 
 void Results::destroy() noexcept {

@@ -30,6 +30,7 @@ public:
     /// Adds a result without cursor and columns, which only tells the age of a cached view.
     void addMetaResultSet(const Communication::Protocol::Part& options);
 
+    bool needSession(std::int32_t id) const noexcept;
     /// Closes and destroys them all. Reports nothing.
     void destroy() noexcept;
 

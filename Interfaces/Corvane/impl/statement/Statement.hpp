@@ -158,6 +158,8 @@ public:
     void noteTransactionCount() noexcept;
     std::uint64_t getTransactionCount() const noexcept { return m_transactionCount; }
 
+    /// Whether the session still has a cursor or an unfinished execution of the statement.
+    virtual bool needsSession(std::int32_t id) const noexcept { return m_results.needSession(id); }
     /// Does nothing: cursors learn of a rollback from the transaction count, or from the server.
     static void onRollback() noexcept {}
     /// Has a prepared statement forget where its tables lie.
