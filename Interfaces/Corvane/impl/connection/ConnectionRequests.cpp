@@ -2,6 +2,7 @@
 #include "Interfaces/Corvane/impl/connection/Cancellation.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/Exchange.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
@@ -21,14 +22,13 @@ void warnOfReconnect(Connection& connection, Warns& warnings, const ExecutionFla
 // ---- Buffers
 
 std::uint32_t Connection::getStandardPacketSize() const noexcept {
-    return static_cast<std::uint32_t>(m_physicalConnections.empty()
-                                          ? PhysicalConnection::DEFAULT_PACKET_SIZE
-                                          : m_physicalConnections.begin()->second->getPacketSize());
+    return static_cast<std::uint32_t>(
+        m_physicalConnections.empty() ? PacketSize::STANDARD : m_physicalConnections.begin()->second->getPacketSize());
 }
 
 std::uint32_t Connection::getPacketSizeLimit() const noexcept {
     return static_cast<std::uint32_t>(m_physicalConnections.empty()
-                                          ? PhysicalConnection::DEFAULT_PACKET_SIZE_LIMIT
+                                          ? PacketSize::LARGEST
                                           : m_physicalConnections.begin()->second->getPacketSizeLimit());
 }
 

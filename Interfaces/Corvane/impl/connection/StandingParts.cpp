@@ -1,6 +1,7 @@
 // The parts that the client adds to every request on its own account, and the other operations of `RequestPacket` that
 // need to know `Connection`.
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "protocol/ReplyOptionParts.hpp"
 #include "protocol/SessionParts.hpp"
@@ -368,8 +369,7 @@ bool RequestPacket::addStatementContextPart(RequestSegment& segment, const Conne
 
 bool RequestPacket::resizePacket(RequestSegment& segment, Part& part, std::uint64_t extra, const Connection* connection,
                                  Diagnostics& diagnostics) {
-    const std::uint64_t limit =
-        connection != nullptr ? connection->getPacketSizeLimit() : PhysicalConnection::DEFAULT_PACKET_SIZE_LIMIT;
+    const std::uint64_t limit = connection != nullptr ? connection->getPacketSizeLimit() : PacketSize::LARGEST;
     return resizePacketWithin(limit, segment, part, extra, diagnostics);
 }
 

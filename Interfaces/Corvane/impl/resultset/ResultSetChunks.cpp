@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -18,8 +19,6 @@ using Communication::Protocol::WorkloadReplayContextEnum;
 using Communication::Protocol::WorkloadReplayContextPart;
 using InterfacesCommon::TracedCall;
 using Segment = Communication::Protocol::ReplySegment;
-
-constexpr std::uint64_t DEFAULT_PACKET_SIZE = 1048576;
 
 /// What a rows part says.
 enum class Rows : std::uint8_t { Some, End, NoneYet, Invalid };
@@ -216,7 +215,7 @@ FetchSize::Inputs ResultSet::fetchSizeInputs() const {
     }
     return {.setting = fetchSizeSetting(),
             .allowsLargeSizes = m_connection->settings().fetchSize32Bit,
-            .packetSize = packetSize != 0 ? packetSize : DEFAULT_PACKET_SIZE,
+            .packetSize = packetSize != 0 ? packetSize : PacketSize::STANDARD,
             .estimatedRowSize = m_fetchInfo ? m_fetchInfo->columns().estimatedRowSize() : 0,
             .hasChunk = m_cursor.chunk().hasRows(),
             .averageRowSize = static_cast<std::uint64_t>(getAverageRowDataSize())};

@@ -6,6 +6,7 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
 #include "protocol/OptionsPart.hpp"
 
@@ -13,7 +14,6 @@ namespace Corvane {
 namespace {
 
 constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/Statement";
-constexpr std::int32_t MIN_PACKET_SIZE = 65536;
 
 }  // namespace
 
@@ -169,7 +169,7 @@ std::uint32_t Statement::getEffectiveQueryTimeout() const noexcept {
 }
 
 void Statement::setPacketSize(std::int32_t bytes) noexcept {
-    m_packetSize = static_cast<std::uint32_t>(std::max(bytes, MIN_PACKET_SIZE));
+    m_packetSize = static_cast<std::uint32_t>(std::max<std::int64_t>(bytes, PacketSize::SMALLEST));
 }
 
 void Statement::setCursorName(const char* name, long long length, Encoding encoding) {

@@ -129,7 +129,7 @@ public:
     void setQueryTimeout(std::uint32_t seconds) noexcept { m_queryTimeout = seconds; }
     /// Returns 0 when the server doesn't support it.
     std::uint32_t getEffectiveQueryTimeout() const noexcept;
-    /// Less than 65536 counts as that.
+    /// Less than `PacketSize::SMALLEST` counts as that.
     void setPacketSize(std::int32_t bytes) noexcept;
     /// 0 stands for the connection's.
     std::uint32_t getPacketSize() const noexcept { return m_packetSize; }

@@ -11,6 +11,7 @@
 
 #include "BasisClient/Synchronization/SpinLock.hpp"
 #include "BasisClient/Synchronization/SystemMutex.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ServerObjectID.hpp"
 #include "Interfaces/Corvane/impl/runtime/Runtime.hpp"
 #include "Interfaces/Corvane/impl/support/Location.hpp"
@@ -49,10 +50,6 @@ public:
     using CommunicationPtr = Runtime::CommunicationPtr;
     using DeltaPtr = zemtc::shared_ptr<SessionVariableCacheDelta>;
     using DroppedStatements = zemtc::vector<StatementID>;
-
-    static constexpr std::uint64_t DEFAULT_PACKET_SIZE = 0x100000;
-    static constexpr std::uint64_t MIN_PACKET_SIZE = 0x10000;
-    static constexpr std::uint64_t DEFAULT_PACKET_SIZE_LIMIT = 0x7FFFFFFF;
 
     /// Not connected. It traces to the runtime's tracer until `setConnTracer`. The delta may be empty.
     PhysicalConnection(std::int32_t clientConnectionID, const RuntimeItem& item, LocationManager& locationManager,
@@ -274,8 +271,8 @@ private:
     Relaxed<std::uint32_t> m_packetCount;
     Relaxed<std::uint32_t> m_communicationTimeout;
     Relaxed<std::uint64_t> m_sessionID;
-    Relaxed<std::uint64_t> m_packetSize = DEFAULT_PACKET_SIZE;
-    Relaxed<std::uint64_t> m_packetSizeLimit = DEFAULT_PACKET_SIZE_LIMIT;
+    Relaxed<std::uint64_t> m_packetSize = PacketSize::STANDARD;
+    Relaxed<std::uint64_t> m_packetSizeLimit = PacketSize::LARGEST;
     Relaxed<std::int64_t> m_authenticationNetworkTime;
     Relaxed<std::int64_t> m_serverProcessingTime;
     Traffic m_sent;

@@ -195,8 +195,8 @@ Corvane_Retcode PhysicalConnection::getConnectionURL(EncodedString& url, Encoded
 void PhysicalConnection::connect(PhysicalConnectionOwner& owner, const EncodedString& url,
                                  const EncodedString& hostPort, const ConnectProperties& properties,
                                  const support::StopWatch& watch, std::int64_t* connectTime) {
-    m_packetSize = DEFAULT_PACKET_SIZE;
-    m_packetSizeLimit = DEFAULT_PACKET_SIZE_LIMIT;
+    m_packetSize = PacketSize::STANDARD;
+    m_packetSizeLimit = PacketSize::LARGEST;
 
     ConnectionURI uri(url.buffer(), m_allocator);
     if (uri.getHostPart().view() != viewOf(hostPort)) {
@@ -216,7 +216,7 @@ void PhysicalConnection::connect(PhysicalConnectionOwner& owner, const EncodedSt
     setCommunication(communication);
     communication->open(watch.remaining(), connectTime);
 
-    m_packetSize = std::max<std::uint64_t>(communication->getPacketSize(), MIN_PACKET_SIZE);
+    m_packetSize = std::max<std::uint64_t>(communication->getPacketSize(), PacketSize::SMALLEST);
     m_packetSizeLimit = communication->getPacketSizeLimit();
 }
 

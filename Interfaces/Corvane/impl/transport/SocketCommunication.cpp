@@ -6,6 +6,7 @@
 
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "Communication/NetworkErrorCodes.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/RoundTripObserver.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/Runtime.hpp"
@@ -26,10 +27,6 @@ namespace {
 using InterfacesCommon::Trace::Type;
 using Network::Address;
 using SynchronizationClient::LockedScope;
-
-constexpr std::uint32_t SMALLEST_PACKET_SIZE = 64 * 1024;
-constexpr std::uint32_t DEFAULT_PACKET_SIZE = 1024 * 1024;
-constexpr std::uint32_t LARGEST_PACKET_SIZE = 0x7FFFFFFF;
 
 /// The milliseconds that a filter gets for its closing bytes, which a full send buffer would hold up for ever.
 constexpr std::uint32_t CLOSING_TIMEOUT = 1000;
@@ -96,10 +93,10 @@ void SocketCommunication::initialize() {
         *trace << "m_port=" << m_port << zemtc::endl;
     }
 
-    const std::uint32_t packetSize = m_uri.getUIntArgument("packetSize", DEFAULT_PACKET_SIZE);
-    m_packetsize = packetSize > LARGEST_PACKET_SIZE ? DEFAULT_PACKET_SIZE : std::max(packetSize, SMALLEST_PACKET_SIZE);
-    m_packetsizelimit = std::clamp<std::size_t>(m_uri.getUIntArgument("packetSizeLimit", LARGEST_PACKET_SIZE),
-                                                m_packetsize, LARGEST_PACKET_SIZE);
+    const std::uint32_t packetSize = m_uri.getUIntArgument("packetSize", PacketSize::STANDARD);
+    m_packetsize = packetSize > PacketSize::LARGEST ? PacketSize::STANDARD : std::max(packetSize, PacketSize::SMALLEST);
+    m_packetsizelimit = std::clamp<std::size_t>(m_uri.getUIntArgument("packetSizeLimit", PacketSize::LARGEST),
+                                                m_packetsize, PacketSize::LARGEST);
 
     m_proxyHttp = m_uri.getBooleanArgument("proxyHttp", false);
     m_proxyHost = m_uri.getArgument("proxy_host");

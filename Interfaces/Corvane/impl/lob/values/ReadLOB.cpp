@@ -8,6 +8,7 @@
 #include "Interfaces/Corvane/Conversion/TranslatorCall.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/connection/item/Outcome.hpp"
+#include "Interfaces/Corvane/impl/connection/packets/PacketSize.hpp"
 #include "Interfaces/Corvane/impl/lob/values/Failure.hpp"
 #include "Interfaces/Corvane/impl/lob/values/LOBType.hpp"
 
@@ -26,7 +27,6 @@ constexpr std::size_t LOCATOR_AT = 20;
 constexpr std::size_t CHUNK_LENGTH_AT = 28;
 constexpr std::size_t CHUNK_AT = 32;
 
-constexpr std::uint32_t STANDARD_PACKET_SIZE = 1024 * 1024;
 /// What a reply may need beside its chunk.
 constexpr std::uint32_t PACKET_OVERHEAD = 1024;
 
@@ -123,7 +123,7 @@ Corvane_Retcode ReadLOB::requestLOBChunk(std::uint64_t length, ConnectionItem& i
     call.trace("bytelength", length);
     call.trace("m_chunkpos", m_chunk.position());
     call.trace("m_chunksize_characters", m_chunk.positionCount());
-    const std::uint32_t packetSize = m_origin.packetSize > PACKET_OVERHEAD ? m_origin.packetSize : STANDARD_PACKET_SIZE;
+    const std::uint32_t packetSize = m_origin.packetSize > PACKET_OVERHEAD ? m_origin.packetSize : PacketSize::STANDARD;
     m_requestedPosition = m_position;
     m_requestedLength = static_cast<std::uint32_t>(std::min<std::uint64_t>(length, packetSize - PACKET_OVERHEAD));
     if (m_idleReplies < 2) {
