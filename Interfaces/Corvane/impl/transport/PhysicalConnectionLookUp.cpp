@@ -17,12 +17,11 @@
 namespace Corvane {
 namespace {
 
-using Communication::Protocol::DBConnectInfoEnum;
-using Communication::Protocol::DBConnectInfoPart;
-using Communication::Protocol::MessageTypeEnum;
-using Communication::Protocol::PartKindEnum;
-using Communication::Protocol::PI_Retcode;
-using Communication::Protocol::RawPacket;
+namespace Protocol = Communication::Protocol;
+using Protocol::DBConnectInfoEnum;
+using Protocol::DBConnectInfoPart;
+using Protocol::PI_Retcode;
+using Protocol::RawPacket;
 
 constexpr std::uint32_t BUFFER_SIZE = 2048;
 
@@ -44,7 +43,7 @@ PI_Retcode writeQuestion(DBConnectInfoPart& part, const EncodedString& databaseN
     zemtc::string text(allocator);
     databaseName.convert(text, Corvane_StringEncodingType::CESU8);
     const PI_Retcode result = part.addDatabaseName(text.c_str(), text.size());
-    if (result != Communication::Protocol::PI_OK) {
+    if (result != Protocol::PI_OK) {
         return result;
     }
     networkGroup.convert(text, Corvane_StringEncodingType::CESU8);
@@ -77,18 +76,18 @@ void readAnswer(DBConnectInfoPart& part, bool& isConnected, std::int32_t& port, 
         case DBConnectInfoEnum::OnCorrectDatabase: isConnected = part.getOptionBoolValue(); break;
         default: zemtc::raise(CORVANE__ERR_CORVANE_PROTOCOL_ERROR());
         }
-        const bool hasType = part.getOptionType() != Communication::Protocol::DataTypeCodeEnum::NULL_TYPE;
+        const bool hasType = part.getOptionType() != Protocol::DataTypeCodeEnum::NULL_TYPE;
         const PI_Retcode next = part.nextOption();
-        if (!hasType || next == Communication::Protocol::PI_NOT_OK) {
+        if (!hasType || next == Protocol::PI_NOT_OK) {
             return;  // nothing can be found behind a value of unknown size
         }
-        isThere = next == Communication::Protocol::PI_OK;
+        isThere = next == Protocol::PI_OK;
     }
 }
 
-void tracePart(Tracer* tracer, const char* heading, const Communication::Protocol::Part& part) {
+void tracePart(Tracer* tracer, const char* heading, const Protocol::Part& part) {
     if (zemtc::ostream* const stream = traceStream(tracer, Channel::PACKET_DEBUG)) {
-        *stream << heading << zemtc::endl << Communication::Protocol::TracePart{part, tracer->getPacketSizeLimit()};
+        *stream << heading << zemtc::endl << Protocol::TracePart{part, tracer->getPacketSizeLimit()};
     }
 }
 
@@ -121,14 +120,13 @@ Corvane_Retcode PhysicalConnection::getCoordinatorIndexServerByDBName(
         return call.returns(CORVANE_NOT_OK);
     }
 
-    Communication::Protocol::RequestPacket packet(buffers.request);
+    Protocol::RequestPacket packet(buffers.request);
     packet.reset(BUFFER_SIZE);
-    Communication::Protocol::RequestSegment segment = packet.addSegment(MessageTypeEnum::DB_CONNECT_INFO);
-    DBConnectInfoPart question(segment.AddPart(PartKindEnum::DBCONNECTINFO));
+    Protocol::RequestSegment segment = packet.addSegment(Protocol::MessageTypeEnum::DB_CONNECT_INFO);
+    DBConnectInfoPart question(segment.AddPart(Protocol::PartKindEnum::DBCONNECTINFO));
     if (const PI_Retcode result = writeQuestion(question, databaseName, networkGroup, allocator);
-        result != Communication::Protocol::PI_OK) {
-        const bool noRoom =
-            result == Communication::Protocol::PI_BUFFER_FULL || result == Communication::Protocol::PI_TOO_MANY_PARTS;
+        result != Protocol::PI_OK) {
+        const bool noRoom = result == Protocol::PI_BUFFER_FULL || result == Protocol::PI_TOO_MANY_PARTS;
         diagnostics.errors.setRuntimeError(getCurrentTracer(),
                                            noRoom ? ErrorCode::PacketExhausted : ErrorCode::CannotSendDatabaseName);
         return call.returns(CORVANE_NOT_OK);
@@ -152,18 +150,18 @@ Corvane_Retcode PhysicalConnection::getCoordinatorIndexServerByDBName(
         return call.returns(CORVANE_NOT_OK);
     }
 
-    Communication::Protocol::ReplyPacket reply(static_cast<RawPacket*>(buffers.reply));
+    Protocol::ReplyPacket reply(static_cast<RawPacket*>(buffers.reply));
     if (!reply.validate(static_cast<std::uint32_t>(length))) {
         zemtc::raise(CORVANE__ERR_CORVANE_PROTOCOL_ERROR());
     }
-    const Communication::Protocol::ReplySegment first = reply.GetFirstSegment();
-    if (first.getSegmentKind() == Communication::Protocol::SegmentKindEnum::ERROR) {
+    const Protocol::ReplySegment first = reply.GetFirstSegment();
+    if (first.getSegmentKind() == Protocol::SegmentKindEnum::ERROR) {
         owner.readErrorSegment(first, diagnostics);
         if (diagnostics.errors) {
             return call.returns(CORVANE_NOT_OK);
         }
     }
-    DBConnectInfoPart answer(first.FindPart(PartKindEnum::DBCONNECTINFO));
+    DBConnectInfoPart answer(first.FindPart(Protocol::PartKindEnum::DBCONNECTINFO));
     if (!answer.isValid()) {
         zemtc::raise(CORVANE__ERR_CORVANE_PROTOCOL_ERROR());
     }
