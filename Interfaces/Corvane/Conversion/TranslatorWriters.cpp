@@ -6,12 +6,12 @@
 
 #include "Interfaces/Corvane/Conversion/ConversionContext.hpp"
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
+#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionSettings.hpp"
 #include "zemt/impl/write_integer.hpp"
 #include "zemt/stdexcept.hpp"
 #include "zemt/string.hpp"
-#include "zemt/unicode.hpp"
 
 namespace Corvane::Conversion {
 namespace {
@@ -39,12 +39,9 @@ constexpr std::size_t SHOWN_BYTES = 200;
 
 zemtc::string quotedStart(std::string_view value, zemtc::allocator& allocator) {
     const bool isCut = value.size() > SHOWN_BYTES;
-    std::size_t shown = isCut ? SHOWN_BYTES - 1 : value.size();
-    while (isCut && zemtc::UC::impl::isContinuation(static_cast<unsigned char>(value[shown]))) {
-        --shown;  // half a character would make the formatter drop the whole text
-    }
     zemtc::string text("\"", allocator);
-    text.append(value.data(), shown);
+    // Half a character would make the formatter drop the whole text.
+    text.append(value.data(), isCut ? support::UC::startOfCharacter(value, SHOWN_BYTES - 1) : value.size());
     text.append(isCut ? "\"..." : "\"");
     return text;
 }

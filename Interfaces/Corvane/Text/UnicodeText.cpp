@@ -101,6 +101,22 @@ std::size_t cesu8ByteLength(char_encoding encoding, const void* text, std::size_
     });
 }
 
+std::size_t startOfCharacter(std::string_view text, std::size_t offset) noexcept {
+    using namespace zemtc::UC::impl;
+    constexpr unsigned SURROGATE_LENGTH = 3;
+    if (offset >= text.size()) {
+        return text.size();
+    }
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    while (offset != 0 && isContinuation(bytes[offset])) {
+        --offset;
+    }
+    const bool splitsPair = offset >= SURROGATE_LENGTH && text.size() - offset >= SURROGATE_LENGTH &&
+                            isLowSurrogate(decodeUtf8(bytes + offset, SURROGATE_LENGTH)) &&
+                            isHighSurrogate(decodeUtf8(bytes + offset - SURROGATE_LENGTH, SURROGATE_LENGTH));
+    return splitsPair ? offset - SURROGATE_LENGTH : offset;
+}
+
 template <int N>
 std::size_t string_charlen(const char* text) noexcept {
     return countCharacters<N>(text, std::strlen(text));

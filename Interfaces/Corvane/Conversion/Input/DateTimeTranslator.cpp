@@ -9,9 +9,9 @@
 #include "Interfaces/Corvane/Conversion/Values/Calendar.hpp"
 #include "Interfaces/Corvane/Conversion/Values/DateTimeGrammar.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Decimal.hpp"
+#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionSettings.hpp"
 #include "zemt/ext/ascii.hpp"
-#include "zemt/unicode.hpp"
 
 namespace Corvane::Conversion {
 
@@ -331,13 +331,8 @@ Corvane_Retcode AbstractDateTimeTranslator::setInvalidArgumentError(const InputV
         return runtimeError(input.item, errors.plain);
     }
     char shown[ErrorMessage::BUFFER_SIZE];  // no message has room for more
-    std::size_t length = std::min(value.size(), sizeof shown - 1);
-    // Behind half a character, the message would show nothing of the value.
-    while (length != 0 && length < value.size() &&
-           zemtc::UC::impl::isContinuation(static_cast<unsigned char>(value[length]))) {
-        --length;
-    }
-    shown[value.copy(shown, length)] = '\0';
+    // With half a character at its end, the message would show nothing of the value.
+    shown[value.copy(shown, support::UC::startOfCharacter(value, sizeof shown - 1))] = '\0';
     return runtimeError(input.item, errors.withValue, static_cast<const char*>(shown));
 }
 

@@ -4,31 +4,17 @@
 
 #include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
-#include "zemt/unicode.hpp"
+#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 
 namespace Corvane {
 namespace {
 
-namespace unicode = zemtc::UC::impl;
-
 constexpr std::size_t LONGEST_TEXT = 1024;
 constexpr std::size_t KEPT_BYTES = 974;
 
-/// Where the character begins to which the byte at `offset` belongs. In CESU-8 that may be a pair of surrogates.
-std::size_t startOfCharacter(const std::uint8_t* text, std::size_t offset) noexcept {
-    constexpr unsigned SURROGATE_LENGTH = 3;
-    while (offset != 0 && unicode::isContinuation(text[offset])) {
-        --offset;
-    }
-    const bool splitsPair =
-        offset >= SURROGATE_LENGTH && unicode::isLowSurrogate(unicode::decodeUtf8(text + offset, SURROGATE_LENGTH)) &&
-        unicode::isHighSurrogate(unicode::decodeUtf8(text + offset - SURROGATE_LENGTH, SURROGATE_LENGTH));
-    return splitsPair ? offset - SURROGATE_LENGTH : offset;
-}
-
 /// A half character would make the formatter drop the whole value, so blanks take its place.
 void truncate(char* text, std::size_t length) {
-    std::fill(text + startOfCharacter(reinterpret_cast<const std::uint8_t*>(text), KEPT_BYTES), text + KEPT_BYTES, ' ');
+    std::fill(text + support::UC::startOfCharacter({text, length}, KEPT_BYTES), text + KEPT_BYTES, ' ');
     BasisClient::snprintf(text + KEPT_BYTES, LONGEST_TEXT - KEPT_BYTES, "      ***TRUNCATED(%zu bytes left)",
                           length - KEPT_BYTES);
 }
