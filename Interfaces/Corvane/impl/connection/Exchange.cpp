@@ -244,7 +244,7 @@ bool Exchange::receiveAnswer() {
         Reattach::Reply kind = Reattach::Reply::Broken;
         try {
             kind = Reattach(m_connection, m_diagnostics).maybeDoReattach(*m_session, m_received);
-        } catch (const zemtc::bad_alloc&) {
+        } catch (...) {
             m_session->setSendRecvFailed(true);  // or the next request would get the answer to this one
             throw;
         }
