@@ -188,8 +188,9 @@ Corvane_Retcode ResultSet::takeFetchReply(ReplyPacket& reply, bool isFirst) {
 Corvane_Retcode ResultSet::initiatePrefetch(std::uint32_t rowSetSize) {
     const FetchChunk& chunk = m_cursor.chunk();
     if (!m_prefetch->isDueAt(chunk.getCurrentRow()) || chunk.isLast() || chunk.isClosed() ||
-        chunk.getPosition() + rowSetSize >= chunk.getRowCount()) {
-        return CORVANE_OK;
+        chunk.getPosition() + rowSetSize >= chunk.getRowCount() ||
+        !m_connection->checkResultValidity(m_holdability, m_transactionCount)) {
+        return CORVANE_OK;  // the rows that are asked for are here, also when the transaction has ended the cursor
     }
     const TracedCall call(streamerOf(this), "ResultSet::initiatePrefetch", this);
     TRACE_LINE(this, METHOD_DEBUG, "Initiating prefetch " << rowsToFetch() << " rows at pos " << chunk.getCurrentRow());

@@ -776,6 +776,17 @@ TEST_F(ResultSetTest, FetchesNothingWithACursorThatItsLastFetchHasEnded) {
     EXPECT_EQ(count(MessageType::FetchNext), 1U);
 }
 
+TEST_F(ResultSetTest, DeliversTheRowsOfTheFetchThatHasEndedTheCursor) {
+    open(numbers(0), {{"autocommit", "true"}});
+    statement->setResultSetHoldability(Corvane_Statement::CURSOR_CLOSE_ON_COMMIT);
+    ResultSet& rows = open(numbers(300, {{1}, {100}}));
+    rows.next();
+    ASSERT_EQ(rows.relative(60), CORVANE_OK);  // where the next FETCH would be due
+
+    EXPECT_EQ(rows.fetch(), CORVANE_OK) << errorOf(rows);
+    EXPECT_EQ(count(MessageType::FetchNext), 1U);
+}
+
 TEST_F(ResultSetTest, TracesBindingsAndValues) {
     ResultSet& rows = open({{{"N", {TypeCode::Int}}, {"T", {TypeCode::NVarChar, 9}}}, {{-7, "abcde"}}});
     recordTrace("SQL=DEBUG,DEBUG=DEBUG");
