@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "protocol/OptionsPart.hpp"
 #include "zemt/string_fwd.hpp"
@@ -128,6 +129,23 @@ public:
     PI_Retcode addMeasurements(const std::uint64_t (&values)[MEASUREMENTS]) noexcept;
     /// Takes as many lines as the text needs; those before a failing one stay.
     PI_Retcode addTransactionInfo(const char* text, std::uint64_t length) noexcept;
+
+    /// Calls `take` with the first `which` of each line, a `ResultHash` or `OutputParameterHash`, by which a replay
+    /// compares what it gets. One that can't be read is an empty text.
+    template <class Take>
+    void forEachHash(WorkloadReplayContextEnum which, const Take& take) {
+        while (nextLine() == PI_OK) {
+            bool hasOption = firstOption();
+            while (hasOption && getOptionID() != which) {
+                hasOption = nextOption() == PI_OK;
+            }
+            if (hasOption) {
+                std::uint32_t length = 0;
+                const char* const text = getOptionStringValue(length);
+                take(length != 0 ? std::string_view(text, length) : "");
+            }
+        }
+    }
 };
 
 }  // namespace Communication::Protocol

@@ -356,18 +356,10 @@ void VersionedItabReader::takeResultSetOptions(const Part& part) {
 // One for each line that has any.
 void VersionedItabReader::takeResultHashes(const Part& part) {
     Protocol::WorkloadReplayContextPart context(part);
-    while (context.nextLine() == Protocol::PI_OK) {
-        bool hasOption = context.firstOption();
-        while (hasOption && context.getOptionID() != Protocol::WorkloadReplayContextEnum::ResultHash) {
-            hasOption = context.nextOption() == Protocol::PI_OK;
-        }
-        if (hasOption) {
-            std::uint32_t length = 0;
-            const char* const text = context.getOptionStringValue(length);
-            m_resultHash.append(m_resultHash.empty() ? "" : ",").append(length != 0 ? text : "", length);
-            m_hasResultHash = true;
-        }
-    }
+    context.forEachHash(Protocol::WorkloadReplayContextEnum::ResultHash, [this](std::string_view hash) {
+        m_resultHash.append(m_resultHash.empty() ? "" : ",").append(hash);
+        m_hasResultHash = true;
+    });
 }
 
 // Returns nothing after an error. A reply without the part is not the last.

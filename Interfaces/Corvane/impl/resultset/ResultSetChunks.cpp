@@ -14,7 +14,6 @@ namespace {
 using Communication::Protocol::Part;
 using Communication::Protocol::PartAttributesEnum;
 using Communication::Protocol::PartKindEnum;
-using Communication::Protocol::PI_OK;
 using Communication::Protocol::WorkloadReplayContextEnum;
 using Communication::Protocol::WorkloadReplayContextPart;
 using InterfacesCommon::TracedCall;
@@ -55,16 +54,11 @@ Part findRowsPart(const Segment& segment) noexcept {
 /// Each line of the part may hold one hash.
 void takeResultHashes(const Segment& segment, ResultSet& resultSet) {
     WorkloadReplayContextPart lines(segment.FindPart(PartKindEnum::WORKLOAD_REPLAY_CONTEXT));
-    while (lines.nextLine() == PI_OK) {
-        bool hasOption = lines.firstOption();
-        while (hasOption && lines.getOptionID() != WorkloadReplayContextEnum::ResultHash) {
-            hasOption = lines.nextOption() == PI_OK;
+    lines.forEachHash(WorkloadReplayContextEnum::ResultHash, [&resultSet](std::string_view hash) {
+        if (!hash.empty()) {
+            resultSet.addWorkloadReplayResultHash(hash);
         }
-        std::uint32_t length = 0;
-        if (const char* const hash = hasOption ? lines.getOptionStringValue(length) : nullptr) {
-            resultSet.addWorkloadReplayResultHash({hash, length});
-        }
-    }
+    });
 }
 
 bool isServerError(const ReplyPacket& reply) noexcept {

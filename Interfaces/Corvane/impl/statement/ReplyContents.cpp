@@ -65,17 +65,11 @@ bool ReplyContents::countsExecutedRows() const noexcept {
 }
 
 std::optional<std::string_view> ReplyContents::getReplayHash(ReplayOption which) const noexcept {
-    Protocol::WorkloadReplayContextPart context(workloadReplayContext);
-    while (context.nextLine() == Protocol::PI_OK) {
-        for (bool more = context.firstOption(); more; more = context.nextOption() == Protocol::PI_OK) {
-            if (context.getOptionID() == which) {
-                std::uint32_t length = 0;
-                const char* const text = context.getOptionStringValue(length);
-                return std::string_view(text, length);
-            }
-        }
-    }
-    return std::nullopt;
+    std::optional<std::string_view> first;
+    Protocol::WorkloadReplayContextPart(workloadReplayContext).forEachHash(which, [&first](std::string_view hash) {
+        first = first.value_or(hash);
+    });
+    return first;
 }
 
 }  // namespace Corvane
