@@ -749,6 +749,21 @@ TEST_F(LargeObjectsTest, NoLocatorGoesToTheSessionThatReplacesItsOwn) {
     EXPECT_EQ(sent(MessageType::ReadLob) + sent(MessageType::FindLob), 1U);
 }
 
+TEST_F(LargeObjectsTest, ALostTransactionIsToldRatherThanAValueThatDoesNotConvert) {
+    insertBlob("written");
+    server.define("SELECT BOTH", {.functionCode = FunctionCode::Select,
+                                  .results = {{{{"V", {TypeCode::NVarChar, 5}}, {"B", TypeCode::Blob}},
+                                               {Row{"text", Cell::generated(70'000)}}}}});
+    Corvane_ResultSet* const rows = select("SELECT BOTH");
+    std::int32_t number = 0;
+    std::string buffer(70'000, 0);
+    rows->bindColumn(1, CORVANE_HOSTTYPE_INT4, &number, nullptr, sizeof number);
+    rows->bindColumn(2, CORVANE_HOSTTYPE_BINARY, buffer.data(), nullptr, std::ssize(buffer));
+    server.once(MessageType::ReadLob, closesBefore());
+    EXPECT_EQ(rows->getRowSet()->fetch(), CORVANE_NOT_OK);
+    EXPECT_EQ(codeOf(rows), -10807);
+}
+
 TEST_F(LargeObjectsTest, ASearchInATextCountsUnitsAndIsTraced) {
     recordTrace();
     Corvane_ResultSet* const rows = selectValue(TypeCode::NClob, "\xF0\x9F\x98\x80 1 \xE2\x82\xAC!");

@@ -4,6 +4,7 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/lob/values/ReadLOBHost.hpp"
 #include "Interfaces/Corvane/impl/resultset/FetchChunk.hpp"
@@ -190,7 +191,8 @@ void RowSetFill::noteColumnResult(const Column& column, std::uint32_t row, Corva
     }
     if (m_reportsEveryValue) {
         m_valueErrors->add(errors);
-    } else if (isFirstFailureOfRow) {
+    } else if (isFirstFailureOfRow || SqlCode::isConnectionDown(errors.getErrorCode())) {
+        // The application must hear of lost writes, or it would commit what follows them.
         m_valueErrors->assign(errors);
     }
     errors.clear();
