@@ -762,6 +762,19 @@ TEST_F(LargeObjectsTest, ALostTransactionIsToldRatherThanAValueThatDoesNotConver
     server.once(MessageType::ReadLob, closesBefore());
     EXPECT_EQ(rows->getRowSet()->fetch(), CORVANE_NOT_OK);
     EXPECT_EQ(codeOf(rows), -10807);
+
+    ASSERT_EQ(connection->rollback(), CORVANE_OK);
+    insertBlob("written");
+    server.define("CALL BOTH(?, ?)",
+                  {.functionCode = FunctionCode::Call,
+                   .parameters = {{TypeCode::NVarChar, 5, 0, Mode::Out, "V"}, {TypeCode::Blob, 0, 0, Mode::Out, "B"}},
+                   .output = {"text", Cell::generated(70'000)}});
+    ASSERT_EQ(prepared->prepare("CALL BOTH(?, ?)"), CORVANE_OK);
+    prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, &number, nullptr, sizeof number);
+    prepared->bindParameter(2, CORVANE_HOSTTYPE_BINARY, buffer.data(), nullptr, std::ssize(buffer));
+    server.once(MessageType::ReadLob, closesBefore());
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_EQ(codeOf(prepared), -10807);
 }
 
 TEST_F(LargeObjectsTest, ASearchInATextCountsUnitsAndIsTraced) {

@@ -5,7 +5,7 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/resultset/RowSetFill.hpp"
 #include "Interfaces/Corvane/impl/resultset/TraceParameter.hpp"
@@ -107,15 +107,19 @@ Corvane_Retcode OutputValues::convert(const Conversion::Translator& translator, 
     long long indicator = target.indicator().value_or(0);
     Conversion::HostValue host{data, target.length, &indicator};
     const bool reportsEveryValue = m_statement.connection().getEnvironment().isMultiConversionDiagnosticsEnabled();
-    std::optional<KeptErrors> ofFirstFailure;
-    if (m_statement.error() && !reportsEveryValue && !translator.isLOB()) {
-        ofFirstFailure.emplace(m_statement.error());
+    std::optional<Error> firstFailure;
+    if (m_statement.error() && !reportsEveryValue) {
+        firstFailure.emplace(m_statement.error());
+        m_statement.error().clear();
     }
     ValueReader reader(translator, target.hostType, target.terminate, ValueReader::optionsOf(m_statement));
     const Corvane_Retcode result = translator.isLOB()
                                        ? readLOB(translator, target, indicator, position)
                                        : reader.readPiece(m_row, ValueReader::NO_ROW, position, host, m_statement);
     target.setIndicator(indicator);
+    if (firstFailure && !SqlCode::isConnectionDown(m_statement.error().getErrorCode())) {
+        m_statement.error().assign(*firstFailure);
+    }
 
     if (result == CORVANE_DATA_TRUNC && reportsEveryValue) {
         m_statement.diagnostics().warnings.setFieldError(m_statement, static_cast<std::int32_t>(index),

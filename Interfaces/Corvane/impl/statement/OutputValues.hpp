@@ -23,8 +23,8 @@ public:
     void clear() noexcept;
 
     /// Converts every value that has a binding, also behind one that fails, and returns the worst result. As for the
-    /// columns of a row, only the first value that doesn't convert is reported, unless the environment wants them all.
-    /// Sets `truncated` when one was cut.
+    /// columns of a row, only the first failure is reported, or the loss of a transaction, unless the environment wants
+    /// them all. Sets `truncated` when a value was cut.
     Corvane_Retcode deliver(bool& truncated);
 
     /// Converts the next piece of a value, or the one at `startPosition` (from 1; 0 for none). The statement is
