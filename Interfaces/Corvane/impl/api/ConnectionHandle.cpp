@@ -67,7 +67,6 @@ Connection* successorOf(Connection& pooled) noexcept {
 
 void exchange(Storage& storage, Connection& next) noexcept {
     Connection& previous = storage.rebind(next);
-    previous.getPassportHandler().setCorvaneConnection(nullptr);
     previous.getEnvironment().releaseConnection(&previous);
 }
 

@@ -239,6 +239,23 @@ TEST_F(HandlesTest, ObserverThatRemovesItselfLeavesNoCallBehind) {
     EXPECT_EQ(item, nullptr);
 }
 
+TEST_F(HandlesTest, ObserversHaveTheConnectionToTheEnd) {
+    Corvane_Connection* const other = environment.createConnection();
+    ASSERT_EQ(connect(other), CORVANE_OK);
+    std::vector<unsigned> seen;
+    other->setPassport(passport().c_str(), nullptr);
+    other->setPassportEventObserver(
+        [](PassportEventID event, Corvane_PassportEventData* data) {
+            if (event == CORVANE_PASSPORT_DEPART) {
+                static_cast<std::vector<unsigned>*>(data->getApplicationContext())
+                    ->push_back(data->getCorvaneConnection()->peekMessageType());
+            }
+        },
+        &seen);
+    environment.releaseConnection(other);
+    EXPECT_THAT(seen, ElementsAre(68, 77));  // ROLLBACK, DISCONNECT
+}
+
 TEST_F(HandlesTest, ReplayContextShowsWhatTheServerReports) {
     const Option cpuTime{.id = 4, .type = OptionType::BigInt, .number = 1234, .text = {}};
     server.once(MessageType::Commit, addsPart(ReplyPart::lines(PartKind::WorkloadReplayContext, {{cpuTime}})));

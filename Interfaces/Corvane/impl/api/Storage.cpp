@@ -116,7 +116,6 @@ Corvane_ConnectionItemStorageForConnection::~Corvane_ConnectionItemStorageForCon
         while (Corvane_StatementStorage* const statement = statements.first()) {
             releaseStatement(*statement);
         }
-        internal.getPassportHandler().setCorvaneConnection(nullptr);
         for (; applicationHolds != 0; --applicationHolds) {
             internal.unlock();
         }
