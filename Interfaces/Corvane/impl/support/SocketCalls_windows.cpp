@@ -60,8 +60,9 @@ int poll(pollfd* entries, std::size_t count, int timeout) {
         }
         FD_SET(entry.fd, &failed);
     }
+    const auto orNull = [](fd_set& set) { return set.fd_count != 0 ? &set : nullptr; };  // an empty set is an error
     timeval limit{timeout / 1000, timeout % 1000 * 1000};
-    if (::select(0, &readable, &writable, &failed, timeout >= 0 ? &limit : nullptr) == SOCKET_ERROR) {
+    if (::select(0, orNull(readable), orNull(writable), &failed, timeout >= 0 ? &limit : nullptr) == SOCKET_ERROR) {
         return -1;
     }
     int ready = 0;
