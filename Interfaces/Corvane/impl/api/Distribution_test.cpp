@@ -1,6 +1,7 @@
 // Systems of several servers as an application meets them: where connects and statements go, and what a topology may
 // do.
 #include <atomic>
+#include <cstring>
 #include <future>
 
 #include "testing/api_fixture.hpp"
@@ -430,6 +431,71 @@ TEST_F(DistributionTest, AUserSwitchGoesToTheAnchorWhenItsSessionIsLost) {
         << errorOf(connection);
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
     EXPECT_EQ(execute(), "0") << "the lost server is left alone";
+}
+
+TEST_F(DistributionTest, ABranchOfATransactionManagerKeepsToOneSession) {
+    using Corvane::Corvane_Xid;
+    using Corvane::XaTransactionFlags;
+    constexpr const char* INSERTS[] = {"INSERT INTO HERE VALUES (71)", "INSERT INTO HERE VALUES (72)"};
+    constexpr const char* BATCH = "INSERT INTO HERE VALUES (?)";
+    constexpr const char* MANY = "SELECT I FROM MANY";
+    system.execute(
+        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
+        "FROM N");
+    for (const char* sql : {INSERTS[0], MANY}) {
+        system.always(When::sql(MessageType::Prepare, sql), addsPart(tableLocation({{2}})));
+    }
+    system.always(When::sql(MessageType::Prepare, BATCH), addsPart(hashPartitions({{1}}, {{{1}}, {{2}}})));
+    for (const char* policy : {"ANCHOR", "LASTEXECUTE", "LASTPRIMARY"}) {
+        SCOPED_TRACE(policy);
+        start({{"primaryConnection", policy}, {"prefetch", "false"}});
+        Corvane_PreparedStatement* const older = connection->createPreparedStatement();
+        ASSERT_EQ(older->prepare(MANY), CORVANE_OK);
+        ASSERT_EQ(older->execute(), CORVANE_OK) << errorOf(older);
+        ASSERT_EQ(connection->commit(), CORVANE_OK);
+
+        Corvane_Xid branch{1, 8, 1, {}};
+        std::strcpy(branch.data, policy);
+        ASSERT_EQ(connection->xaStart(&branch, XaTransactionFlags::CORVANE_TMNOFLAGS), CORVANE_OK)
+            << errorOf(connection);
+        EXPECT_THAT(rowsOf(older->getResultSet()), EndsWith("400"));
+        for (const char* sql : INSERTS) {
+            ASSERT_EQ(prepared->prepare(sql), CORVANE_OK);
+            EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+        }
+        std::int32_t values[] = {81, 82, 83, 84};
+        ASSERT_EQ(prepared->prepare(BATCH), CORVANE_OK);
+        prepared->setBatchSize(4);
+        prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, values, nullptr, 0);
+        EXPECT_EQ(prepared->executeBatch(), CORVANE_OK) << errorOf(prepared);
+        EXPECT_EQ(connection->xaEnd(&branch, XaTransactionFlags::CORVANE_TMSUCCESS), CORVANE_OK)
+            << errorOf(connection);
+        EXPECT_EQ(connection->xaPrepare(&branch), CORVANE_OK) << errorOf(connection);
+        EXPECT_EQ(connection->xaCommit(&branch, false), CORVANE_OK) << errorOf(connection);
+
+        std::string stored;
+        for (const std::size_t server : {0, 1}) {
+            stored += system[server].query("SELECT group_concat(NAME) FROM HERE WHERE NAME > 70");
+            system[server].execute("DELETE FROM HERE WHERE NAME > 70");
+        }
+        EXPECT_THAT(stored, AnyOf("71,72,81,82,83,84NULL", "NULL71,72,81,82,83,84"));
+    }
+}
+
+TEST_F(DistributionTest, ABranchWhoseSessionIsLostGoesOnWithNoOther) {
+    placeTable({{2}});
+    start({{"primaryConnection", "LASTPRIMARY"}});
+    ASSERT_EQ(connection->commit(), CORVANE_OK);
+    ASSERT_EQ(execute(), "1");  // begins a transaction, so that this session becomes the primary one
+    ASSERT_EQ(connection->commit(), CORVANE_OK);
+    Corvane::Corvane_Xid branch{1, 1, 1, {}};
+    ASSERT_EQ(connection->xaStart(&branch, Corvane::XaTransactionFlags::CORVANE_TMNOFLAGS), CORVANE_OK);
+    system[1].stop();
+    system[1].start();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(prepared->execute("INSERT INTO HERE VALUES (7)"), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(prepared), StartsWith("-10807"));
+    }
 }
 
 TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {

@@ -851,6 +851,10 @@ private:
     bool isLeftToFormerUser(std::int32_t id) const noexcept {
         return m_physicalConnections.isRetired(id) && !m_transaction.isTransactionParticipant(id);
     }
+    /// Also while a transaction manager's branch is open, which is the primary session's alone.
+    bool isOutsideTransaction(std::int32_t id) const noexcept {
+        return isLeftToFormerUser(id) || (m_xopenInProgress && id != m_transaction.primaryConnectionId());
+    }
     std::int32_t startTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToReadTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToWriteTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics);

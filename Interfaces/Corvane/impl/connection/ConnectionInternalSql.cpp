@@ -75,7 +75,7 @@ Corvane_Retcode Connection::executeSqlInternalOnOpenSessions(std::string_view sq
             (skipRoutedSessions && !isPrimary && session->isQSROrSMVRRouted())) {
             continue;
         }
-        if (!isPrimary) {
+        if (!isPrimary && !isOutsideTransaction(id)) {
             id = joinToCurrentTransaction(id, true, m_diag);
         }
         const Corvane_Retcode executed = id != 0 ? executeSqlInternal(sql, id, sendDuringReconnect) : CORVANE_NOT_OK;

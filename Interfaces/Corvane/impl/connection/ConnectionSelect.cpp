@@ -33,7 +33,7 @@ std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isU
                                               << "isUpdateCommand=" << isUpdateCommand);
 
     const bool isHintRoute = routeTo(target).isHintRoute();
-    if (m_settings.isTopologyIgnored() ||
+    if (m_xopenInProgress || m_settings.isTopologyIgnored() ||
         !(m_settings.hasStatementDistribution() || (isHintRoute && isHintRoutingSupported()))) {
         return call.returns(getPrimaryConnection());
     }
@@ -59,7 +59,7 @@ std::int32_t Connection::selectPhysicalConnection(const Targets& targets, std::u
     TRACE_LINE(this, METHOD_DEBUG,
                "locationIndex=" << locationIndex << zemtc::endl
                                 << "isUpdateCommand=" << isUpdateCommand);
-    if (targets.empty()) {
+    if (targets.empty() || m_xopenInProgress) {
         return call.returns(getPrimaryConnection());
     }
     const RouteKind route = routeTo(*targets.begin());
@@ -159,7 +159,7 @@ bool Connection::getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const 
     const TracedCall call(getTraceStreamer(), "Connection::getAllPhysicalConnections", this);
     TRACE_LINE(this, METHOD_DEBUG, "isUpdateCommand=" << isUpdateCommand);
     ids.clear();
-    if (!m_settings.hasStatementDistribution() || targets.empty()) {
+    if (!m_settings.hasStatementDistribution() || targets.empty() || m_xopenInProgress) {
         ids.insert(getPrimaryConnection());
         return call.returns(true);
     }

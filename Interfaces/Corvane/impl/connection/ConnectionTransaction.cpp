@@ -248,7 +248,7 @@ std::int32_t Connection::joinToCurrentTransaction(std::int32_t id, bool isForWri
     if (m_physicalConnections.find(id) == nullptr) {
         return call.returns(id);  // its request fails; as the primary session it would make the connection start over
     }
-    if (isLeftToFormerUser(id)) {
+    if (isOutsideTransaction(id)) {
         return call.returns(isForWriteCommand ? 0 : id);  // no commit would reach what is written there
     }
 
@@ -329,7 +329,7 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
         TRACE_LINE(this, SQL_DEBUG, "SKIP UPDATE TRANSACTION STATUS FOR QSR OR SMVR ROUTED CONNECTION:" << id);
         return call.returns(CORVANE_OK);
     }
-    if (isLeftToFormerUser(id)) {
+    if (isOutsideTransaction(id)) {
         return call.returns(CORVANE_OK);  // it has a transaction of its own
     }
     TRACE_LINE(this, SQL_DEBUG, "TRANSACTION ACTION " << action);
@@ -424,7 +424,7 @@ void Connection::endByRollback() {
 }
 
 void Connection::choosePrimaryForNextTransaction() {
-    if (m_settings.primaryConnectionPolicy == PrimaryConnectionPolicy::LastPrimary) {
+    if (m_settings.primaryConnectionPolicy == PrimaryConnectionPolicy::LastPrimary || m_xopenInProgress) {
         return;
     }
     const std::int32_t last = m_lastExecutedConnectionID;

@@ -121,7 +121,9 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
 }
 
 Corvane_Retcode Connection::xaStartIfNotWriteTran(Diagnostics& diagnostics) {
-    return m_transaction.isWriteTransaction() || m_transaction.isDistributed() ? CORVANE_OK : xaStart(diagnostics);
+    return m_xopenInProgress || m_transaction.isWriteTransaction() || m_transaction.isDistributed()
+               ? CORVANE_OK
+               : xaStart(diagnostics);
 }
 
 bool Connection::takeToken(std::int32_t id, const Part& part, Diagnostics& diagnostics) {
