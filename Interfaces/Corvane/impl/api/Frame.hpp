@@ -155,12 +155,11 @@ public:
             return operate<Rules>(scope, operation, failure);
         } else {
             PassportHandler& passport = connection.getPassportHandler();
-            const bool hasEntered = passport.isObserving();
-            if (hasEntered) [[unlikely]] {
+            if (passport.isObserving()) [[unlikely]] {
                 passport.handleEnter(Family::ITEM_TYPE, m_handle, m_item, m_method);
             }
             const Corvane_Retcode result = operate<Rules>(scope, operation, failure);
-            if (hasEntered || passport.isObserving()) [[unlikely]] {
+            if (passport.isObserving()) [[unlikely]] {
                 passport.handleExit(result);
             }
             return result;

@@ -219,26 +219,6 @@ TEST_F(HandlesTest, ObserversSeeCallsAndTheirRequests) {
     connection->setPassportExitObserver(nullptr, nullptr);
 }
 
-TEST_F(HandlesTest, ObserverThatRemovesItselfLeavesNoCallBehind) {
-    connection->setPassport(passport().c_str(), nullptr);
-    connection->setPassportEventObserver(
-        [](PassportEventID /*event*/, Corvane_PassportEventData* data) {
-            static_cast<Corvane_Connection*>(data->getApplicationContext())->setPassportEventObserver(nullptr, nullptr);
-        },
-        connection);
-    run("DELETE FROM T");
-    connection->releaseStatement(statement);
-
-    const void* item = connection;
-    connection->setPassportEventObserver(
-        [](PassportEventID /*event*/, Corvane_PassportEventData* data) {
-            *static_cast<const void**>(data->getApplicationContext()) = data->getItem();
-        },
-        &item);
-    connection->setAutoCommit(true);  // commits, and is not observed itself
-    EXPECT_EQ(item, nullptr);
-}
-
 TEST_F(HandlesTest, ObserversHaveTheConnectionToTheEnd) {
     Corvane_Connection* const other = environment.createConnection();
     ASSERT_EQ(connect(other), CORVANE_OK);

@@ -217,14 +217,15 @@ void PassportHandler::handleReturn() {
 }
 
 void PassportHandler::handleExit(Corvane_Retcode returnCode) {
-    if (isObserving()) {
-        m_exitCode = returnCode;
-        m_exitStamp = now();
-        if (m_exitObserver != nullptr && m_call.tripCount != 0) {
-            m_exitObserver(&m_view);
-        }
-        notify(CORVANE_PASSPORT_EXIT);
+    if (!isObserving()) {
+        return;
     }
+    m_exitCode = returnCode;
+    m_exitStamp = now();
+    if (m_exitObserver != nullptr && m_call.tripCount != 0) {
+        m_exitObserver(&m_view);
+    }
+    notify(CORVANE_PASSPORT_EXIT);
     m_call = {.apiName = ""};
 }
 

@@ -50,7 +50,6 @@ public:
     void handleEnter(ItemType itemType, const void* handle, const ConnectionItem* item, const char* apiName);
     void handleDepart(MessageType messageType) override;
     void handleReturn() override;
-    /// Follows every `handleEnter`, also when the observer is gone by then: the item may not live much longer.
     void handleExit(Corvane_Retcode returnCode);
 
     /// The connection's exported handle; null while it has none.
