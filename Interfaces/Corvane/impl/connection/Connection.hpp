@@ -530,7 +530,7 @@ public:
             }
         });
         if (result == CORVANE_NOT_OK && diagnostics.errors.lostRecordCount() != 0) [[unlikely]] {
-            m_transaction.markLossTold(false);  // all that the application hears is that memory was short
+            m_transaction.markLossUntold();  // all that the application hears is that memory was short
         }
         return result;
     }

@@ -305,20 +305,30 @@ TEST_P(ApplicationLossTest, WhereverTheSessionIsLostNothingIsStoredTwiceOrReport
 }
 
 TEST_P(ApplicationLossTest, ALossThatNoErrorCouldTellFailsTheNextStatementOrTheCommit) {
-    for (unsigned int n = 1; n <= 40; ++n) {
-        server.execute("DELETE FROM T");
-        ASSERT_EQ(connect({{"autocommit", "0"}}), CORVANE_OK) << errorOf(connection);
-        ASSERT_EQ(run("INSERT INTO T VALUES (1)"), CORVANE_OK) << errorOf(statement);
-        server.once(MessageType::ExecuteDirect, closesBefore());
-        runtime.allocator.failFrom(n);
-        run("INSERT INTO T VALUES (2)");
-        runtime.allocator.stopFailing();
-        const bool wasTold = statement->error().getErrorCode() != Corvane::Error::MEMORY_ALLOCATION_FAILED;
-        server.clearRules();
-        if (!wasTold && succeeded(run("INSERT INTO T VALUES (3)")) && succeeded(connection->commit())) {
-            EXPECT_EQ(server.query("SELECT COUNT(*) FROM T WHERE ID = 1"), "1") << n;
+    std::int32_t ids[] = {2, 3};
+    for (const bool isArray : {false, true}) {
+        for (unsigned int n = 1; n <= 40; ++n) {
+            server.execute("DELETE FROM T");
+            ASSERT_EQ(connect({{"autocommit", "0"}}), CORVANE_OK) << errorOf(connection);
+            ASSERT_TRUE(prepare("INSERT INTO T VALUES (?)"));
+            prepared->setBatchSize(2);
+            prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, ids, nullptr, sizeof ids[0]);
+            ASSERT_EQ(run("INSERT INTO T VALUES (1)"), CORVANE_OK) << errorOf(statement);
+
+            server.once(MessageType::ExecuteDirect, closesBefore());
+            server.once(MessageType::Execute, failsWith({133, "deadlock"}), rollsBack());
+            runtime.allocator.failFrom(n);
+            isArray ? prepared->execute() : run("INSERT INTO T VALUES (2)");
+            runtime.allocator.stopFailing();
+            server.clearRules();
+
+            const Corvane::Corvane_ErrorHndl& error = isArray ? prepared->error() : statement->error();
+            const bool wasTold = error.getErrorCode() != Corvane::Error::MEMORY_ALLOCATION_FAILED;
+            if (!wasTold && succeeded(run("INSERT INTO T VALUES (4)")) && succeeded(connection->commit())) {
+                EXPECT_EQ(server.query("SELECT COUNT(*) FROM T WHERE ID = 1"), "1") << isArray << n;
+            }
+            connection->close();
         }
-        connection->close();
     }
 }
 

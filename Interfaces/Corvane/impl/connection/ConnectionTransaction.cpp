@@ -212,11 +212,12 @@ void Connection::setAutoCommitInternal(bool autoCommit) {
 
 bool Connection::checkForLostWrites(Diagnostics& diagnostics) {
     // What the connection sends by itself neither tells the application, nor is it a new transaction of the latter.
-    if (!m_transaction.hasLostWrites() || isReconnectInProgress() || m_runningExchanges != 0) [[likely]] {
+    const Transaction::Loss loss = m_transaction.loss();
+    if (loss == Transaction::Loss::None || isReconnectInProgress() || m_runningExchanges != 0) [[likely]] {
         return true;
     }
     // What follows in a transaction manager's branch belongs to it, and is no new transaction either.
-    if (m_transaction.loss() == Transaction::Loss::Untold || m_xopenInProgress) {
+    if (loss == Transaction::Loss::Untold || (loss == Transaction::Loss::Told && m_xopenInProgress)) {
         reportLostWrites(diagnostics);
         return false;
     }
@@ -228,7 +229,9 @@ Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
     const char* const reason = m_commError.hasError ? m_commError.last.text : "the transaction was rolled back";
     diagnostics.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, m_commError.last.code,
                                        static_cast<int>(std::strlen(reason)), reason);
-    m_transaction.markLossTold(diagnostics.errors.lostRecordCount() == 0);
+    if (diagnostics.errors.lostRecordCount() == 0) {
+        m_transaction.markLossTold();
+    }
     return CORVANE_NOT_OK;
 }
 
@@ -371,6 +374,8 @@ void Connection::noteRolledBackWrites(const ExecutionFlags& flags, const Error& 
     const bool isFatal = errors && errors.getSeverity() == ErrorDetails::Fatal;
     if (!isReported || isFatal || flags.has(ExecutionFlags::COMMIT)) {
         m_transaction.noteLoss(/*told=*/isReported && errors && errors.lostRecordCount() == 0);
+    } else if (errors) {
+        m_transaction.noteLoss(Transaction::Loss::Explained);
     }
 }
 

@@ -58,7 +58,12 @@ public:
     enum class Status : std::int32_t { None = 0, Read = 1, Write = 2 };
 
     /// Whether writes were lost that the application didn't give up itself, and whether it has been told.
-    enum class Loss : std::uint8_t { None, Untold, Told };
+    enum class Loss : std::uint8_t {
+        None,
+        Explained,  ///< By the error of the statement that met it: what follows is a new transaction.
+        Untold,
+        Told,
+    };
 
     Transaction(TransactionOwner& owner, zemtc::allocator& allocator) noexcept;
     Transaction(const Transaction&) = delete;
@@ -94,9 +99,10 @@ public:
 
     /// To be called before the record is ended against the application's will. `told` says that the application gets
     /// an error for it. Does nothing when nothing was written.
-    void noteLoss(bool told) noexcept {
+    void noteLoss(bool told) noexcept { noteLoss(told ? Loss::Told : Loss::Untold); }
+    void noteLoss(Loss loss) noexcept {
         if (isWriteTransaction() && m_writeCommandCount > 0) {
-            m_loss = told ? Loss::Told : Loss::Untold;
+            m_loss = loss;
         }
     }
     /// The same for a transaction manager's branch, written to or not: what follows in it must not run elsewhere.
@@ -104,11 +110,10 @@ public:
     /// Brings the mark back behind a statement that turned out to be a COMMIT, and so has begun no new transaction.
     void restoreLoss() noexcept { m_loss = Loss::Told; }
     Loss loss() const noexcept { return m_loss; }
-    bool hasLostWrites() const noexcept { return m_loss != Loss::None; }
-    /// False takes it back, when there was no memory for the error.
-    void markLossTold(bool told = true) noexcept {
-        m_loss = !hasLostWrites() ? Loss::None : told ? Loss::Told : Loss::Untold;
-    }
+    bool hasLostWrites() const noexcept { return m_loss == Loss::Untold || m_loss == Loss::Told; }
+    void markLossTold() noexcept { m_loss = hasLostWrites() ? Loss::Told : m_loss; }
+    /// For a call whose error has found no memory.
+    void markLossUntold() noexcept { m_loss = m_loss != Loss::None ? Loss::Untold : Loss::None; }
     void clearLoss() noexcept { m_loss = Loss::None; }
 
     // ---- Members
