@@ -16,6 +16,16 @@ using Walk = InternalStatement::Walk;
 /// The connection on which this thread is fetching a column key.
 constinit thread_local const Connection* t_retrievingConnection = nullptr;
 
+struct Retrieval {
+    explicit Retrieval(const Connection& connection) noexcept
+        : outer(std::exchange(t_retrievingConnection, &connection)) {}
+    Retrieval(const Retrieval&) = delete;
+    Retrieval& operator=(const Retrieval&) = delete;
+    ~Retrieval() { t_retrievingConnection = outer; }
+
+    const Connection* const outer;
+};
+
 }  // namespace
 
 /// How one form of the call of CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV lists copies, and the texts of its caller.
@@ -80,11 +90,11 @@ zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped
 
 std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::retrieveColumnEncryptionKeyAndAlgorithm(const UUID& id) {
     const FailureCodes codes{ErrorCode::ColumnKeyNotRetrievedWithReason, std::nullopt, &id};
-    const Connection* const outer = std::exchange(t_retrievingConnection, &m_state.connection);
+    const Retrieval retrieval(m_state.connection);
     std::optional<ColumnEncryptionKeyInfo> key;
     operation("CSE_DMLOperationHandler::retrieveColumnEncryptionKeyAndAlgorithm", codes, [&] {
         key = m_cache.getColumnEncryptionKeyInfo(id, m_user);
-        if (!key && outer == &m_state.connection) {
+        if (!key && retrieval.outer == &m_state.connection) {
             // The server has called the procedure's own result encrypted, and could go on so for ever.
             m_item.error().setRuntimeError(m_item, ErrorCode::ColumnKeyNotRetrieved, id.getCanonicalString().data());
         } else if (!key) {
@@ -92,7 +102,6 @@ std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::retrieveColumnEncryp
         }
         return key.has_value();
     });
-    t_retrievingConnection = outer;
     return key;
 }
 

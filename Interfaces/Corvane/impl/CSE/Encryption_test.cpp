@@ -1,4 +1,6 @@
 #include <atomic>
+#include <cstdlib>
+#include <new>
 
 #include "Interfaces/Corvane/impl/CSE/ColumnTransformation.hpp"
 #include "Interfaces/Corvane/impl/CSE/EncryptionFixture.hpp"
@@ -6,6 +8,20 @@
 #include "testing/wipe_checking_allocator.hpp"
 #include "testserver/key_work.hpp"
 #include "testserver/partitions.hpp"
+
+/// Makes the plain `new` of this thread fail, which `std::function` uses.
+constinit static thread_local bool t_newFails = false;
+
+void* operator new(std::size_t size) {
+    void* const block = t_newFails ? nullptr : std::malloc(size);
+    return block != nullptr ? block : throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept {
+    std::free(block);
+}
+void operator delete(void* block, std::size_t /*size*/) noexcept {
+    std::free(block);
+}
 
 namespace Corvane::ClientEncryption {
 namespace {
@@ -726,6 +742,16 @@ TEST_F(EncryptionTest, ATransformationSurvivesEveryFailingAllocation) {
             break;
         }
     }
+}
+
+TEST_F(EncryptionTest, AfterALackOfMemoryAKeyIsFetchedAgain) {
+    const std::string rows = fillTable();
+    forgetKeys();
+    t_newFails = true;
+    const Corvane_Retcode result = statement->execute("SELECT V FROM T");
+    t_newFails = false;
+    EXPECT_EQ(outcome(result, statement), "Memory allocation failed.\n");
+    EXPECT_EQ(readTable(), rows);
 }
 
 TEST_F(EncryptionTest, AFetchThatFailsIsNotTheEndOfTheCopies) {
