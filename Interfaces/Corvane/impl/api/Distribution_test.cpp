@@ -468,8 +468,7 @@ TEST_F(DistributionTest, ABranchOfATransactionManagerKeepsToOneSession) {
         prepared->setBatchSize(4);
         prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, values, nullptr, 0);
         EXPECT_EQ(prepared->executeBatch(), CORVANE_OK) << errorOf(prepared);
-        EXPECT_EQ(connection->xaEnd(&branch, XaTransactionFlags::CORVANE_TMSUCCESS), CORVANE_OK)
-            << errorOf(connection);
+        EXPECT_EQ(connection->xaEnd(&branch, XaTransactionFlags::CORVANE_TMSUCCESS), CORVANE_OK) << errorOf(connection);
         EXPECT_EQ(connection->xaPrepare(&branch), CORVANE_OK) << errorOf(connection);
         EXPECT_EQ(connection->xaCommit(&branch, false), CORVANE_OK) << errorOf(connection);
 
