@@ -79,6 +79,17 @@ TEST_F(ReattachTest, ALostNewSocketLeavesItOnTheOld) {
     EXPECT_EQ(failedMoves(), 4U);
 }
 
+TEST_F(ReattachTest, AServerThatTakesNoNewSocketLeavesItsPacketSizesAlone) {
+    ASSERT_EQ(connect(connection, server.address(), {{"packetSize", "70000"}, {"packetSizeLimit", "80000"}}),
+              CORVANE_OK);
+    server.always(MessageType::InfoExchange, closesBefore());
+    server.once(MessageType::ExecuteDirect, asksForReattach(Reattach::WithReply));
+    EXPECT_EQ(run(INSERT), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(failedMoves(), 1U);
+    EXPECT_EQ(connection.sessions().getAnchorConnection()->getPacketSize(), 70000U);
+    EXPECT_EQ(connection.getPacketSizeLimit(), 80000U);
+}
+
 TEST_F(ReattachTest, WithoutACookieNothingIsTried) {
     connection.clearSessionCookie();
     expectTrueAnswers();

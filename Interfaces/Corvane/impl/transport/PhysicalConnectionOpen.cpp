@@ -195,9 +195,6 @@ Corvane_Retcode PhysicalConnection::getConnectionURL(EncodedString& url, Encoded
 void PhysicalConnection::connect(PhysicalConnectionOwner& owner, const EncodedString& url,
                                  const EncodedString& hostPort, const ConnectProperties& properties,
                                  const support::StopWatch& watch, std::int64_t* connectTime) {
-    m_packetSize = PacketSize::STANDARD;
-    m_packetSizeLimit = PacketSize::LARGEST;
-
     ConnectionURI uri(url.buffer(), m_allocator);
     if (uri.getHostPart().view() != viewOf(hostPort)) {
         uri.throwInvalid(url.buffer());  // the host has brought arguments of its own
