@@ -8,7 +8,6 @@
 #include "Interfaces/Corvane/impl/trace/TraceEnvironment.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceText.hpp"
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
-#include "Interfaces/SecureStore/impl/SecureStore.hpp"
 #include "Interfaces/SecureStore/impl/StoreLock.hpp"
 #include "Interfaces/SecureStore/impl/UserProfile.hpp"
 
@@ -42,14 +41,16 @@ Result withStore(const Place& place, zemtc::string& errorText, Request request) 
     bool isOpen = false;
     Result result = Configuration::FAILED;
     try {
+        // Unlike user keys, the settings don't move with ZQB_USE_IDENT. Neither does the shared trace file.
+        zemtc::string directory(clientlib_allocator());
         if (isGiven(place.userName)) {
-            zemtc::string directory(clientlib_allocator());
             UserProfile::openUserProfilePath(directory, place.userName, place.hostName, /*honourUseIdent=*/false);
             isOpen = true;
-            Quenda_qsecPlimsecSetConfiguration("ZQB", directory.c_str(), directory.c_str());
         } else {
-            SecureStore::setConfig(place.hostName, /*express=*/false, /*create=*/true);
+            UserProfile::getUserProfilePath(directory, place.hostName, /*honourUseIdent=*/false,
+                                            /*suppressIdentComponent=*/false, /*create=*/true);
         }
+        Quenda_qsecPlimsecSetConfiguration("ZQB", directory.c_str(), directory.c_str());
         result = request();
         if (std::exchange(isOpen, false)) {
             UserProfile::closeUserProfilePath(place.userName, place.hostName, /*honourUseIdent=*/false);

@@ -24,6 +24,7 @@ protected:
     ~Settings() override {
         ::unsetenv("ZQB_CORVANE_TRACEFILE");
         ::unsetenv("ZQB_CORVANE_TRACEOPTS");
+        ::unsetenv("ZQB_USE_IDENT");
     }
 
     void setEnvironment(const std::string& file, const char* options) {
@@ -197,6 +198,8 @@ TEST_F(Settings, AreRecordsOfTheSecureStore) {
     EXPECT_EQ(Configuration::getTraceFlags({}, {text, 10}, error), Configuration::FAILED);
     EXPECT_STREQ(text, "012345678");
     EXPECT_THAT(error.c_str(), HasSubstr("truncated"));
+    ::setenv("ZQB_USE_IDENT", "team", 1);
+    EXPECT_EQ(Configuration::getTraceFlags({}, text, error), Configuration::OK) << "it counts for user keys only";
 
     Configuration::countEntries({}, error, live, deleted);
     EXPECT_EQ(std::pair(live, deleted), std::pair(std::uint64_t{2}, std::uint64_t{1}));
