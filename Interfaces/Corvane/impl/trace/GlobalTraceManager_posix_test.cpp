@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <functional>
 
 #include "Interfaces/Corvane/impl/trace/Configuration.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEnvironment.hpp"
@@ -113,6 +114,22 @@ TEST_F(Settings, AnotherProcessSwitchesTheTraceThroughTheSharedFile) {
     EXPECT_EQ(flagsAfterCheck(), CSE);
     announce("a" + std::string(254, ':') + "C:C:C");
     EXPECT_EQ(flagsAfterCheck(), SQL) << "a text without a terminator ends with its part";
+}
+
+TEST_F(Settings, AChangeThatComesDuringALoadIsTakenNext) {
+    Configuration::setTraceFlags({}, "a", error);
+    bool isAnnounced = false;
+    std::function<void()> onText = [&] {
+        if (!std::exchange(isAnnounced, true)) {
+            announce("C");
+        }
+    };
+    global().setTraceCallback([](const char*, int, const char*, std::size_t,
+                                 void* context) { (*static_cast<std::function<void()>*>(context))(); },
+                              &onText);
+    runtime().getTraceManager()->loadRuntimeTraceOptions(true);
+    EXPECT_EQ(flagsAfterCheck(), CSE);
+    global().setTraceCallback(nullptr, nullptr);
 }
 
 TEST_F(Settings, BothVariablesTogetherWinOverEverything) {

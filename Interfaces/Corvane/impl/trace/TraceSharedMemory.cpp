@@ -154,9 +154,9 @@ void TraceSharedMemory::updateMyReadCount(std::uint32_t count) noexcept {
     if (m_file == nullptr) {
         return;
     }
-    m_myReadCount = count != 0 ? count : getChangeCount();
+    m_myReadCount = count;
     if (Part* const part = getPart(m_processId)) {
-        atomic_ref(part->readCount).store(m_myReadCount);
+        atomic_ref(part->readCount).store(count);
     }
 }
 

@@ -51,7 +51,7 @@ public:
                m_myReadCount.load(std::memory_order_relaxed);
     }
     std::uint32_t getChangeCount() const noexcept { return std::atomic_ref(*m_changeCounter).load(); }
-    /// Records the count as read, also in this process's part. 0 stands for the present count.
+    /// Records the count as read, also in this process's part.
     void updateMyReadCount(std::uint32_t count) noexcept;
 
     /// Copy the option text of a process. They return false when it has no part.
