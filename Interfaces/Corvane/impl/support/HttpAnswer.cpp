@@ -14,10 +14,11 @@
 namespace Corvane {
 
 std::size_t findEndOfHttpHeader(std::string_view text, std::size_t searched) noexcept {
-    const auto find = [&](std::string_view mark) {
-        return text.find(mark, searched - std::min(searched, mark.size()));
+    const auto findBehind = [&](std::string_view mark) {
+        const std::size_t found = text.find(mark, searched - std::min(searched, mark.size()));
+        return found != std::string_view::npos ? found + mark.size() : found;
     };
-    const std::size_t end = std::min(find("\r\n\r\n"), find("\n\n"));
+    const std::size_t end = std::min(findBehind("\n\r\n"), findBehind("\n\n"));
     return text.size() >= LONGEST_HTTP_HEADER ? std::min(end, LONGEST_HTTP_HEADER) : end;
 }
 

@@ -9,7 +9,7 @@ namespace Corvane {
 
 inline constexpr std::size_t LONGEST_HTTP_HEADER = 64 * 1024;
 
-/// The length of the header at the start of `text`, without the line ends that close it; `npos` while it may go on. A
+/// The length of the header at the start of `text`, with the blank line that closes it; `npos` while it may go on. A
 /// header that is still open at 64 KB ends there. The first `searched` bytes are known to hold no whole end.
 std::size_t findEndOfHttpHeader(std::string_view text, std::size_t searched) noexcept;
 

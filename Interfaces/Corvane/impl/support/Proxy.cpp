@@ -106,7 +106,7 @@ int Handshake::receiveHttpAnswer(zemtc::string& text) {
         receiveMoreOfHeader(text);
         end = Corvane::findEndOfHttpHeader(text.view(), searched);
     }
-    text.erase(0, end + (text.view()[end] == '\r' ? 4 : 2));
+    text.erase(0, end);
     return status.number;
 }
 

@@ -141,6 +141,7 @@ TEST_F(ProxyTest, ReadsAnHttpAnswerToItsEndHoweverItIsCut) {
     const std::pair<Bytes, std::string> cases[] = {
         {"HTTP/1.1 200 OK\r\n\r\n", "next"},
         {"HTTP/1.0 299 Fine\nVia: x\n\n", "next"},
+        {"HTTP/1.0 200 Mixed\n\r\n", "next"},
         {"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 199 More\n\nHTTP/1.1 200 OK\r\nVia: x\r\n\r\n", "next"},
         {"HTTP/1.1 102 Wait\r\n\r\nHTTP/1.1 300 Choose\r\n", refused + "300 : Choose]"},
         {"HTTP/1.1 407 Proxy Authentication Required\r\n", refused + "407 : Proxy Authentication Required]"},
