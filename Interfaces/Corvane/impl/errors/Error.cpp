@@ -8,6 +8,7 @@
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/errors/ErrorTable.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "zemt/impl/never_destroyed.hpp"
 #include "zemt/stdexcept.hpp"
 
@@ -16,10 +17,6 @@ namespace {
 
 using SynchronizationClient::LockedScope;
 
-// SQL codes of the client.
-constexpr std::int32_t CONNECTION_DOWN_ROLLED_BACK = -10806;
-constexpr std::int32_t CONNECTION_DOWN = -10807;
-constexpr std::int32_t CLIENT_NUMERIC_OVERFLOW = -10811;
 // SQL codes of the server.
 constexpr std::int32_t SERVER_CANCELLED = 139;
 constexpr std::int32_t SERVER_NUMERIC_OVERFLOW = 314;
@@ -135,15 +132,14 @@ Corvane_Retcode Error::getReturnCode() const noexcept {
     switch (current.errorCode) {
     case 0: return CORVANE_OK;
     case SERVER_NUMERIC_OVERFLOW:
-    case CLIENT_NUMERIC_OVERFLOW: return CORVANE_OVERFLOW;
+    case SqlCode::NUMERIC_OVERFLOW: return CORVANE_OVERFLOW;
     default: return CORVANE_NOT_OK;
     }
 }
 
 bool Error::isTransactionEnd() const noexcept {
     const Reading current = read(CURRENT);
-    return current.errorCode == CONNECTION_DOWN || current.errorCode == CONNECTION_DOWN_ROLLED_BACK ||
-           current.severity == ErrorDetails::Fatal;
+    return SqlCode::isConnectionDown(current.errorCode) || current.severity == ErrorDetails::Fatal;
 }
 
 bool Error::isCancelled() const noexcept {

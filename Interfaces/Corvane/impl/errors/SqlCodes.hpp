@@ -13,6 +13,7 @@ inline constexpr std::int32_t NON_ANCHOR_CONNECTION_DROPPED = -10729;
 inline constexpr std::int32_t FORCE_REROUTE_SIMULATED = -10730;
 inline constexpr std::int32_t CONNECTION_DOWN_ROLLED_BACK = -10806;
 inline constexpr std::int32_t CONNECTION_DOWN = -10807;
+inline constexpr std::int32_t NUMERIC_OVERFLOW = -10811;
 
 inline constexpr std::int32_t AUTHENTICATION_FAILED = 10;
 inline constexpr std::int32_t STALE_METADATA = 716;
