@@ -8,13 +8,12 @@
 #include "Interfaces/Corvane/impl/runtime/Runtime.hpp"
 #include "Interfaces/Corvane/impl/support/AddrInfoList.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
-#include "interfaces-common/CallStackInfo.hpp"
 
 namespace Network {
 namespace {
 
-using Corvane::traceStreamerOf;
 using InterfacesCommon::TracedCall;
 using Resolve = Address::Resolve;
 
@@ -96,7 +95,7 @@ Address::Address(const Corvane::RuntimeItem& item, Resolve preference, const cha
       m_host(host, item.getAllocator()),
       m_remaining(item.getAllocator()),
       m_tracerSource(tracerSource) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::Address", this);
+    const TracedCall call(streamerOf(m_tracerSource), "Address::Address", this);
     zemtc::allocator& allocator = item.getAllocator();
     const Preference rule = rowOf(preference);
 
@@ -156,7 +155,7 @@ void Address::select(const zemtc::vector<addrinfo>& entries, int preferredFamily
 }
 
 bool Address::resolveNext() {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::resolveNext", this);
+    const TracedCall call(streamerOf(m_tracerSource), "Address::resolveNext", this);
     if (m_remaining.empty()) {
         if (zemtc::ostream* trace = debugTrace()) {
             *trace << "NO ADDRESS SELECTED FOR " << m_host << zemtc::endl;
@@ -188,7 +187,7 @@ int Address::getFamily() const noexcept {
 }
 
 void Address::traceResolve(const addrinfo& entry) const {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "Address::traceResolve", this);
+    const TracedCall call(streamerOf(m_tracerSource), "Address::traceResolve", this);
     if (zemtc::ostream* trace = debugTrace()) {
         *trace << "getaddrinfo RESOLVED ADDRESS: "
                << numericTextOf(entry.ai_addr, entry.ai_addrlen, m_runtimeItem.getAllocator()) << zemtc::endl;
@@ -196,7 +195,7 @@ void Address::traceResolve(const addrinfo& entry) const {
 }
 
 zemtc::ostream* Address::debugTrace() const {
-    return traceStreamOf(m_tracerSource, InterfacesCommon::Trace::Type::Debug, CORVANE_TRACE_INFO);
+    return traceStream(m_tracerSource, Corvane::Channel::METHOD_INFO);
 }
 
 }  // namespace Network

@@ -5,16 +5,13 @@
 #include "Interfaces/Corvane/impl/support/AddScopeTime.hpp"
 #include "Interfaces/Corvane/impl/support/NonBlockingSocket.hpp"
 #include "Interfaces/Corvane/impl/support/SocketCalls.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
-#include "interfaces-common/CallStackInfo.hpp"
 #include "zemt/exception.hpp"
 #include "zemt/raise.hpp"
 
 namespace SocketCalls = Network::SocketCalls;
-using Corvane::traceStreamerOf;
-using Corvane::traceStreamOf;
 using InterfacesCommon::TracedCall;
-using InterfacesCommon::Trace::Type;
 
 namespace {
 
@@ -33,11 +30,9 @@ NonBlockingSocket::NonBlockingSocket(const Corvane::RuntimeItem& item, int addre
 }
 
 NonBlockingSocket::~NonBlockingSocket() {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "NonBlockingSocket::~NonBlockingSocket", this);
+    const TracedCall call(streamerOf(m_tracerSource), "NonBlockingSocket::~NonBlockingSocket", this);
     SocketCalls::close(m_handle);
-    if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_WARNING)) {
-        *trace << "Closed socket handle " << InterfacesCommon::currenttime << zemtc::endl;
-    }
+    TRACE_LINE(m_tracerSource, DISTRIBUTION_WARNING, "Closed socket handle " << InterfacesCommon::currenttime);
 }
 
 int NonBlockingSocket::setsockopt(int level, int option, const void* value, std::uint32_t length) {
@@ -121,8 +116,8 @@ void NonBlockingSocket::fail(int error, const char* place, const char* callName)
 }
 
 void NonBlockingSocket::traceSystemError(const char* place, int error) const {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "NonBlockingSocket::traceSystemError", this);
-    if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_ERROR)) {
+    const TracedCall call(streamerOf(m_tracerSource), "NonBlockingSocket::traceSystemError", this);
+    if (zemtc::ostream* trace = traceStream(m_tracerSource, Corvane::Channel::DISTRIBUTION_ERROR)) {
         char text[200];
         DiagnoseClient::getSystemErrorMessage(error, text, sizeof text);
         *trace << place << " call failed with return code -1, error code " << error << " (" << text << ')'
@@ -131,8 +126,6 @@ void NonBlockingSocket::traceSystemError(const char* place, int error) const {
 }
 
 void NonBlockingSocket::traceCustomError(const char* place, const char* text) const {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "NonBlockingSocket::traceCustomError", this);
-    if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_ERROR)) {
-        *trace << place << " call failed, Error: " << text << zemtc::endl;
-    }
+    const TracedCall call(streamerOf(m_tracerSource), "NonBlockingSocket::traceCustomError", this);
+    TRACE_LINE(m_tracerSource, DISTRIBUTION_ERROR, place << " call failed, Error: " << text);
 }

@@ -164,7 +164,7 @@ bool Handshake::doProxyOrvikCloudAuthentication() {
 }
 
 bool Handshake::checkProxyAuthenticationResult() {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::checkAuthenticationResult", &m_socket);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::checkAuthenticationResult", &m_socket);
     const auto [version, status] = receivePair();
     if (version == SOCKS_AUTHENTICATION_VERSION && status == 0) {
         TRACE_LINE(m_tracerSource, DISTRIBUTION_INFO, "Proxy authentication succeeded");

@@ -11,17 +11,15 @@
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
 #include "Interfaces/Corvane/impl/support/NonBlockingSocket.hpp"
 #include "Interfaces/Corvane/impl/support/SocketApi.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
-#include "interfaces-common/CallStackInfo.hpp"
 #include "zemt/raise.hpp"
 
 namespace Network {
 namespace {
 
-using Corvane::traceStreamerOf;
-using Corvane::traceStreamOf;
+namespace Channel = Corvane::Channel;
 using InterfacesCommon::TracedCall;
-using InterfacesCommon::Trace::Type;
 using support::NO_TIMEOUT;
 
 constexpr const char* SITE_TYPES[] = {"NONE", "PRIMARY", "SECONDARY"};
@@ -102,7 +100,7 @@ SimpleClientSocket::SimpleClientSocket(const Corvane::RuntimeItem& item, zemtc::
       m_pollBeforeSend(pollBeforeSend),
       m_tracerSource(tracerSource),
       m_location(std::move(location)) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::SimpleClientSocket", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::SimpleClientSocket", this);
 }
 
 // ---- Connecting
@@ -110,7 +108,7 @@ SimpleClientSocket::SimpleClientSocket(const Corvane::RuntimeItem& item, zemtc::
 void SimpleClientSocket::connect(const zemtc::auto_ptr<Address>& bindAddress, std::uint32_t connectTimeout,
                                  const KeepAliveSettings& keepAlive, const TcpSocketSettings& tcp,
                                  std::int64_t* elapsed) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::connect", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::connect", this);
     if (zemtc::ostream* trace = call.getStream()) {
         *trace << "connectTimeout=" << connectTimeout << zemtc::endl;
     }
@@ -120,7 +118,7 @@ void SimpleClientSocket::connect(const zemtc::auto_ptr<Address>& bindAddress, st
     std::uint32_t attempts = 0;
     for (bool connected = false; !connected; ++attempts) {
         const AddScopeTime time(&timeOfAllAttempts);
-        if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Debug, CORVANE_TRACE_DEBUG)) {
+        if (zemtc::ostream* trace = traceStream(m_tracerSource, Channel::METHOD_DEBUG)) {
             writeNumeric(*trace << "Trying to connect to ", *m_remoteAddress);
             *trace << " with timeout " << timeout << " and attempt(s) " << attempts << zemtc::endl;
         }
@@ -133,7 +131,7 @@ void SimpleClientSocket::connect(const zemtc::auto_ptr<Address>& bindAddress, st
             }
         } catch (zemtc::exception& error) {
             addHostToException(error);
-            if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_ERROR)) {
+            if (zemtc::ostream* trace = traceStream(m_tracerSource, Channel::DISTRIBUTION_ERROR)) {
                 *trace << error.what(getAllocator());
                 trace->flush();
             }
@@ -222,7 +220,7 @@ void SimpleClientSocket::setKeepAlive(SocketDescriptor& socket, const KeepAliveS
 }
 
 void SimpleClientSocket::traceConnected(std::int64_t microseconds, std::uint32_t attempts) const {
-    if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, Type::Distribution, CORVANE_TRACE_WARNING)) {
+    if (zemtc::ostream* trace = traceStream(m_tracerSource, Channel::DISTRIBUTION_WARNING)) {
         *trace << "System call 'connect' succeeded: " << m_localAddress->getHost() << ':' << m_localAddress->getPort()
                << " -> " << m_remoteAddress->getHost() << ':' << m_remoteAddress->getPort() << zemtc::endl;
         *trace << "ADDRESS RESOLVED TO: " << m_remoteAddress->getAddressName() << zemtc::endl;
@@ -314,7 +312,7 @@ std::size_t SimpleClientSocket::receiveSome(void* buffer, std::size_t size, cons
 }
 
 void SimpleClientSocket::checkDropped() {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
     onSocket([&] {
         if (m_pollBeforeSend) {
             doPollBeforeSendToDetectSocketDead(0);
@@ -323,26 +321,20 @@ void SimpleClientSocket::checkDropped() {
 }
 
 void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead",
-                          this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead", this);
     if (m_socket->poll(POLLIN, 0) == 0) {
         return;
     }
-    const auto traceLine = [&](Type type, Corvane_TraceLevel level, const char* text) {
-        if (zemtc::ostream* trace = traceStreamOf(m_tracerSource, type, level)) {
-            *trace << "doPollBeforeSendToDetectSocketDead " << text << zemtc::endl;
-        }
-    };
-    traceLine(Type::SQL, CORVANE_TRACE_INFO, "poll returned true");
+    TRACE_LINE(m_tracerSource, SQL_INFO, "doPollBeforeSendToDetectSocketDead poll returned true");
 
     // Data is no fault: an encrypted connection gets records that answer no request.
     char byte = 0;
     if (m_socket->recv(&byte, 1, MSG_PEEK, lengthToSend != 0 ? "send" : "recv") == 0) {
-        traceLine(Type::Distribution, CORVANE_TRACE_ERROR,
-                  "recv returned 0, throwing ERR_NETWORK_SOCKET_SHUTDOWN_wHOST");
+        TRACE_LINE(m_tracerSource, DISTRIBUTION_ERROR,
+                   "doPollBeforeSendToDetectSocketDead recv returned 0, throwing ERR_NETWORK_SOCKET_SHUTDOWN_wHOST");
         throwClosedByPeer();
     }
-    traceLine(Type::SQL, CORVANE_TRACE_INFO, "recv MSG_PEEK was successful");
+    TRACE_LINE(m_tracerSource, SQL_INFO, "doPollBeforeSendToDetectSocketDead recv MSG_PEEK was successful");
 }
 
 void SimpleClientSocket::abort() {

@@ -55,7 +55,7 @@ SimpleClientWebSocket::SimpleClientWebSocket(const Corvane::RuntimeItem& item, s
       m_forkCount(getRuntime().getForkCount()),
       m_tracerSource(tracerSource),
       m_buffer(zemtc::make_auto<WebSocketBuffer>(getAllocator(), getAllocator(), bufferSize)) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::SimpleClientWebSocket", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::SimpleClientWebSocket", this);
 }
 
 SimpleClientWebSocket::~SimpleClientWebSocket() {
@@ -86,7 +86,7 @@ void SimpleClientWebSocket::throwFailureOf(const char* operation, std::uint32_t 
 
 void SimpleClientWebSocket::connect(const support::StopWatch& watch, std::string_view path, const ProxyInfo& proxy,
                                     const zemtc::string& host, std::uint16_t port, std::int64_t* elapsed) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::connect", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::connect", this);
     TRACE_LINE(m_tracerSource, METHOD_DEBUG, "timeout=" << watch.limit);
     checkHttpTarget(host.view());
     if (!fitsRequestLine(path)) {
@@ -159,12 +159,12 @@ void SimpleClientWebSocket::startThread(WebSocketChannel& channel) {
 }
 
 bool SimpleClientWebSocket::isConnected() const {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::isConnected", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::isConnected", this);
     return static_cast<bool>(m_channel);
 }
 
 void SimpleClientWebSocket::getLocalAddress(zemtc::ostream& stream) const {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::getLocalAddress", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::getLocalAddress", this);
     if (m_channel) {
         m_transport->getLocalAddress(stream);
     }
@@ -173,7 +173,7 @@ void SimpleClientWebSocket::getLocalAddress(zemtc::ostream& stream) const {
 // ---- Sending and receiving
 
 std::int64_t SimpleClientWebSocket::send(const void* data, std::size_t length, std::int64_t& elapsed) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::send", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::send", this);
     TRACE_LINE(m_tracerSource, METHOD_DEBUG, "size=" << length);
     elapsed = 0;
     const bool wasStalled = std::exchange(m_isStalled, true);
@@ -201,7 +201,7 @@ bool SimpleClientWebSocket::sendFrames(std::string_view data) {
 }
 
 std::int64_t SimpleClientWebSocket::receive(void* buffer, std::size_t size, bool allowPartial, std::int64_t& elapsed) {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::recv", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::recv", this);
     TRACE_LINE(m_tracerSource, METHOD_DEBUG, "size=" << size << zemtc::endl << "allowPartial=" << allowPartial);
     elapsed = 0;
     if (!m_channel) {
@@ -299,7 +299,7 @@ void SimpleClientWebSocket::close() noexcept {
 }
 
 void SimpleClientWebSocket::sendCloseFrame() {
-    const TracedCall call(traceStreamerOf(m_tracerSource), "SimpleClientWebSocket::close", this);
+    const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::close", this);
     if (m_isStalled || m_buffer->isAborted()) {
         m_channel->trySend(Opcode::Close, NORMAL_CLOSURE);
     } else if (const Deadline deadline(CLOSE_TIMEOUT); m_channel->send(Opcode::Close, NORMAL_CLOSURE, deadline)) {

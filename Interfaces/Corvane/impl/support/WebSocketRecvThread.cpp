@@ -49,7 +49,7 @@ bool WebSocketRecvThread::run(void*& exitValue) {
 }
 
 void WebSocketRecvThread::receiveUntilEnd() {
-    const InterfacesCommon::TracedCall call(traceStreamerOf(m_tracerSource), "WebSocketRecvThread::run", this);
+    const InterfacesCommon::TracedCall call(streamerOf(m_tracerSource), "WebSocketRecvThread::run", this);
     do {
         m_nextPing = Deadline(m_pingTimeout);
         while (!m_buffer.waitForRoom(beforeWait())) {

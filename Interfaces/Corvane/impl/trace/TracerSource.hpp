@@ -19,16 +19,4 @@ public:
     virtual InterfacesCommon::TraceStreamer* getCurrentTraceStreamer() const = 0;
 };
 
-/// Null also when `source` is.
-inline InterfacesCommon::TraceStreamer* traceStreamerOf(const TracerSource* source) {
-    return source != nullptr ? source->getCurrentTraceStreamer() : nullptr;
-}
-
-/// The calling thread's stream; null unless there is a source that traces the category at `level`.
-inline zemtc::ostream* traceStreamOf(const TracerSource* source, InterfacesCommon::Trace::Type type,
-                                     Corvane_TraceLevel level) {
-    InterfacesCommon::TraceStreamer* const streamer = traceStreamerOf(source);
-    return streamer != nullptr ? streamer->getStream(type, level) : nullptr;
-}
-
 }  // namespace Corvane

@@ -10,7 +10,7 @@
 
 #include "Communication/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
-#include "Interfaces/Corvane/impl/trace/Tracer.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
 #include "Interfaces/Corvane/impl/transport/CaptureFiles.hpp"
 #include "Interfaces/Corvane/impl/transport/SocketCommunication.hpp"
@@ -335,22 +335,24 @@ void SocketCommunication::notePacket(const void* packet, bool isSend) {
 
 void SocketCommunication::checkSendRecvState(std::int32_t count, bool isSend) {
     if (isSend == m_lastWasSend) {
-        badSendRecvState(count, false, isSend,
+        badSendRecvState(count, /*nonFatal=*/false, isSend,
                          isSend ? "sent two requests in a row without receiving the reply between"
                                 : "received two replies in a row without sending the request between");
     } else if (isSend) {
         // All packets of a logon have the count 0. Later the count may wrap around.
         const bool follows = static_cast<std::uint32_t>(count) == static_cast<std::uint32_t>(m_lastPacketCount) + 1;
         if ((count != 0 || m_lastPacketCount != 0) && !follows) {
-            badSendRecvState(count, true, isSend, "request packet count is not one more than previous reply count");
+            badSendRecvState(count, /*nonFatal=*/true, isSend,
+                             "request packet count is not one more than previous reply count");
         }
     } else if (count != m_lastPacketCount) {
-        badSendRecvState(count, true, isSend, "reply packet count is not the same as the request packet count");
+        badSendRecvState(count, /*nonFatal=*/true, isSend,
+                         "reply packet count is not the same as the request packet count");
     }
 }
 
 void SocketCommunication::badSendRecvState(std::int32_t packetCount, bool nonFatal, bool isSend, const char* reason) {
-    InterfacesCommon::TraceStreamer* const streamer = traceStreamerOf(m_tracerSource);
+    InterfacesCommon::TraceStreamer* const streamer = streamerOf(m_tracerSource);
     if (zemtc::ostream* trace = streamer != nullptr ? streamer->getStream() : nullptr) {
         *trace << "SocketCommunication previous packet count: " << m_lastPacketCount << ", previous "
                << directionName(m_lastWasSend) << zemtc::endl;

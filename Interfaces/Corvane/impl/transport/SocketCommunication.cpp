@@ -14,11 +14,11 @@
 #include "Interfaces/Corvane/impl/support/HttpAnswer.hpp"
 #include "Interfaces/Corvane/impl/support/Proxy.hpp"
 #include "Interfaces/Corvane/impl/support/SimpleClientWebSocket.hpp"
+#include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/trace/TracerSource.hpp"
 #include "Interfaces/Corvane/impl/transport/CaptureFiles.hpp"
 #include "Interfaces/Corvane/impl/transport/InfoRequest.hpp"
 #include "Interfaces/Corvane/impl/transport/TlsOptions.hpp"
-#include "interfaces-common/CallStackInfo.hpp"
 #include "zemt/raise.hpp"
 
 namespace Corvane {
@@ -80,7 +80,7 @@ SocketCommunication::~SocketCommunication() {
 }
 
 void SocketCommunication::initialize() {
-    const InterfacesCommon::TracedCall call(traceStreamerOf(m_tracerSource), "SocketCommunication::initialize", this);
+    const InterfacesCommon::TracedCall call(streamerOf(m_tracerSource), "SocketCommunication::initialize", this);
 
     m_captureFiles = CaptureFiles::open(m_uri, m_allocator);
 
@@ -363,7 +363,7 @@ void SocketCommunication::getUserName(const char*& name, std::size_t& length, En
 }
 
 zemtc::ostream* SocketCommunication::traceStream(Type type, Corvane_TraceLevel level) const {
-    return traceStreamOf(m_tracerSource, type, level);
+    return Corvane::traceStream(m_tracerSource, {type, level});
 }
 
 }  // namespace Corvane
