@@ -847,11 +847,12 @@ private:
     void endByRollback();
     void noteRolledBackWrites(const ExecutionFlags& flags, const Error& errors) noexcept;
     void onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error, Diagnostics& diagnostics);
-    /// Whether a session is a former user's, and so no member of transactions that begin after the switch.
+    /// Whether a session is a former user's, and so joins no transaction. It stays in one that it was in at the switch.
     bool isLeftToFormerUser(std::int32_t id) const noexcept {
         return m_physicalConnections.isRetired(id) && !m_transaction.isTransactionParticipant(id);
     }
-    /// Also while a transaction manager's branch is open, which is the primary session's alone.
+    /// Whether a session must not join the transaction: it is a former user's, or there is a transaction manager's
+    /// branch, which is the primary session's alone.
     bool isOutsideTransaction(std::int32_t id) const noexcept {
         return isLeftToFormerUser(id) || (m_xopenInProgress && id != m_transaction.primaryConnectionId());
     }

@@ -99,7 +99,8 @@ Corvane_Retcode ReplyProcessing::followSession(const ReplySegment& segment) {
 }
 
 void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
-    // First, so that no failure leaves the former user's to a reconnect. `switchUser` has other credentials too.
+    // First, so that no reconnect logs the former user on when a later step fails. `switchUser` adds the credentials
+    // that it was given.
     m_connection.m_logon.hasOnlyCookie = true;
     m_connection.m_logon.sessionCookie = {};
     if (m_connection.m_routing.qsrRouted) {

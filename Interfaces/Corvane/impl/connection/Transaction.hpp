@@ -57,12 +57,12 @@ public:
     /// Numbered like the results of `Corvane_Connection::getTransactionStatus`.
     enum class Status : std::int32_t { None = 0, Read = 1, Write = 2 };
 
-    /// Whether writes were lost that the application didn't give up itself, and whether it has been told.
+    /// What the application knows of writes that were lost without its giving them up.
     enum class Loss : std::uint8_t {
         None,
-        Explained,  ///< By the error of the statement that met it: what follows is a new transaction.
-        Untold,
-        Told,
+        Explained,  ///< A statement's own error has told it, and a commit may succeed. See `markLossUntold`.
+        Untold,     ///< The next statement or commit has to fail.
+        Told,       ///< A commit has to fail until a rollback or a new transaction.
     };
 
     Transaction(TransactionOwner& owner, zemtc::allocator& allocator) noexcept;
@@ -110,9 +110,10 @@ public:
     /// Brings the mark back behind a statement that turned out to be a COMMIT, and so has begun no new transaction.
     void restoreLoss() noexcept { m_loss = Loss::Told; }
     Loss loss() const noexcept { return m_loss; }
+    /// Whether a commit has to fail.
     bool hasLostWrites() const noexcept { return m_loss == Loss::Untold || m_loss == Loss::Told; }
-    void markLossTold() noexcept { m_loss = hasLostWrites() ? Loss::Told : m_loss; }
-    /// For a call whose error has found no memory.
+    void markLossTold() noexcept { m_loss = m_loss == Loss::Untold ? Loss::Told : m_loss; }
+    /// For a call that should have told the application, but had no memory for its error.
     void markLossUntold() noexcept { m_loss = m_loss != Loss::None ? Loss::Untold : Loss::None; }
     void clearLoss() noexcept { m_loss = Loss::None; }
 

@@ -35,7 +35,7 @@ public:
     void closeAll();
 
     /// Makes a member the anchor, and leaves the others to what has begun on them: a further use of their targets opens
-    /// new sessions.
+    /// new sessions. One with a secondary site or a replica can't be the anchor: then only the targets are forgotten.
     void retireAllBut(std::int32_t clientConnectionID) noexcept;
     /// Whether a member is one of those others.
     bool isRetired(std::int32_t clientConnectionID) const noexcept {
@@ -62,7 +62,7 @@ public:
     std::size_t size() const noexcept { return m_connections.size(); }
     bool empty() const noexcept { return m_connections.empty(); }
 
-    // The anchor, as its location was when it was added. Without one: 0, an id that names nothing, and `NONE`.
+    // The anchor, as its location was when it became that. Without one: 0, an id that names nothing, and `NONE`.
     std::int32_t getAnchorConnectionID() const noexcept { return m_anchor.connectionID; }
     ServerSiteReplicaVolumeID getAnchorID() const noexcept { return m_anchor.id; }
     Communication::Protocol::SiteType getAnchorSiteType() const noexcept { return m_anchor.siteType; }
@@ -106,7 +106,8 @@ private:
     Members m_connections;
     zemtc::map<SiteTypeReplicaRoleVolumeID, std::int32_t> m_connectionsByTarget;  ///< Holds only ids of members.
     Anchor m_anchor;
-    std::int32_t m_lastRetiredID = 0;  ///< No id is used twice, and later ones are higher.
+    /// All members up to this id are retired, except the anchor. No id is used twice, and later ones are higher.
+    std::int32_t m_lastRetiredID = 0;
     std::uint64_t m_removedBytesSent = 0;
     std::uint64_t m_removedBytesReceived = 0;
 };
