@@ -41,7 +41,7 @@ std::int64_t leadingInteger(std::string_view text) noexcept {
     return number;
 }
 
-/// For a date as YYYYMMDD.
+/// For a date as YYYYMMDD: there a month is 100, and from one December to the next January it is 8900.
 std::int64_t nextDay(std::int64_t date) noexcept {
     const std::int64_t day = date % 100;
     const std::int64_t year = date / 10000;
@@ -54,12 +54,12 @@ std::int64_t nextDay(std::int64_t date) noexcept {
     case 5:
     case 7:
     case 8:
-    case 10: return date + (day <= 30 ? 1 : 70);
-    case 12: return date + (day <= 30 ? 1 : 8870);
+    case 10: return date + (day <= 30 ? 1 : 101 - 31);
+    case 12: return date + (day <= 30 ? 1 : 8901 - 31);
     case 4:
     case 6:
     case 9:
-    case 11: return date + (day <= 29 ? 1 : 71);
+    case 11: return date + (day <= 29 ? 1 : 101 - 30);
     case 2:
         if (year % 4 == 0 && (year % 100 != 0 || year % 400 == 0)) {
             return date + (day == 28 ? 1 : 101 - 29);

@@ -58,6 +58,7 @@ Result withStore(const Place& place, zemtc::string& errorText, Request request) 
         return result;
     } catch (const zemtc::exception& exception) {
         handleException(exception, place.userName, place.hostName, errorText, isOpen);
+        // That there is no record stays true when the profile could not be handed back.
         return result == Configuration::NOT_FOUND ? result : Configuration::FAILED;
     }
 }
