@@ -32,6 +32,8 @@ public:
     /// 0 when it is empty.
     std::int64_t position() const noexcept { return m_position; }
     std::int64_t positionCount() const noexcept { return static_cast<std::int64_t>(m_end.positions); }
+    /// Right behind the last position, and so perhaps above the highest that a value can have.
+    std::uint64_t end() const noexcept { return static_cast<std::uint64_t>(m_position) + m_end.positions; }
     std::size_t byteCount() const noexcept { return m_size; }
     /// Whether bytes lie behind the last position.
     bool hasUncountedBytes() const noexcept { return m_end.bytes != m_size; }

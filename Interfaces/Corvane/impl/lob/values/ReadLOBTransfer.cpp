@@ -91,7 +91,7 @@ private:
         m_call.trace("m_chunkpos", chunk.position());
         m_call.trace("m_chunksize_characters", chunk.positionCount());
         m_call.trace("datastart", chunk.position());
-        m_call.trace("dataend", chunk.position() + chunk.positionCount());
+        m_call.trace("dataend", chunk.end());
         const LOBChunk::Bytes source = chunk.bytesFrom(m_lob.m_position);
         return m_isBinary ? copy(source) : convert(source);
     }
@@ -135,7 +135,7 @@ private:
         const long long length = isWholeClob ? static_cast<long long>(written) : estimate();
         m_call.trace("required_datalength", length);
         m_call.trace("m_charactersize", m_lob.m_characterSize);
-        m_call.trace("dataend", chunk.position() + chunk.positionCount());
+        m_call.trace("dataend", chunk.end());
         advance(consumed, written, length);
 
         const bool isFull = result == UC::target_exhausted || room() < m_unit;
