@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "embedded/sql/sql_tokens.hpp"
 #include "testserver/session.hpp"
 #include "testserver/text.hpp"
 
@@ -98,14 +99,6 @@ void KeyWork::answerWith(const std::vector<Column>& columns, const std::vector<T
 Option KeyWork::text(std::uint8_t id, const std::string& utf8) {
     Bytes room;
     return Option::string(id, toCesu8(utf8, room));
-}
-
-std::string KeyWork::quotedName(const std::string& name) {
-    std::string quoted = "\"";
-    for (const char c : name) {
-        quoted.append(c == '"' ? 2 : 1, c);
-    }
-    return quoted + '"';
 }
 
 void KeyWork::refuse(const std::string& text) {
@@ -311,7 +304,7 @@ void KeyWork::listHolders() {
                query("SELECT K.ID, P.NAME, P.ID, P.ALGORITHM, PUBLIC_KEY, iif(P.NAME = ADMINISTRATOR, 'TRUE', 'FALSE') "
                      "FROM KEY_COPIES JOIN COLUMN_KEYS K ON K.ID = KEY_ID JOIN KEY_PAIRS P ON P.ID = PAIR_ID "
                      "WHERE K.ID IN (SELECT COLUMN_ENCRYPTION_KEY_ID FROM " +
-                     quotedName(m_values[0]) + ") ORDER BY P.rowid DESC"));
+                     embedded::inQuotes(m_values[0]) + ") ORDER BY P.rowid DESC"));
 }
 
 void KeyWork::listCopiesOfKey() {
@@ -321,36 +314,36 @@ void KeyWork::listCopiesOfKey() {
 }
 
 void KeyWork::listCopiesOfPairs() {
-    answerWith(
-        {kSchema, kName, kKeyId, kWrapped, kPairId},
-        query("SELECT SCHEMA_NAME, NAME, ID, WRAPPED, PAIR_ID" + kFromCopies +
-              "PAIR_ID IN (SELECT ENCRYPTED_WITH_KEYPAIR_ID FROM " + quotedName(m_values[0]) + ") ORDER BY C.rowid"));
+    answerWith({kSchema, kName, kKeyId, kWrapped, kPairId},
+               query("SELECT SCHEMA_NAME, NAME, ID, WRAPPED, PAIR_ID" + kFromCopies +
+                     "PAIR_ID IN (SELECT ENCRYPTED_WITH_KEYPAIR_ID FROM " + embedded::inQuotes(m_values[0]) +
+                     ") ORDER BY C.rowid"));
 }
 
 void KeyWork::listCopiesOfKeyAndPairs() {
     answerWith({kSchema, kKeyId, kWrapped, kPairId},
                query("SELECT SCHEMA_NAME, ID, WRAPPED, PAIR_ID" + kFromCopies +
                          "SCHEMA_NAME = ?2 AND NAME = ?3 AND PAIR_ID IN (SELECT ENCRYPTED_WITH_KEYPAIR_ID FROM " +
-                         quotedName(m_values[0]) + ") ORDER BY C.rowid",
+                         embedded::inQuotes(m_values[0]) + ") ORDER BY C.rowid",
                      m_values));
 }
 
 // ---- Tables of ids. SQLite's name for one is the client's whole text.
 
 void KeyWork::createPairIdTable() {
-    query("CREATE TABLE " + quotedName(m_values[0]) + " (ENCRYPTED_WITH_KEYPAIR_ID TEXT)");
+    query("CREATE TABLE " + embedded::inQuotes(m_values[0]) + " (ENCRYPTED_WITH_KEYPAIR_ID TEXT)");
 }
 
 void KeyWork::createKeyIdTable() {
-    query("CREATE TABLE " + quotedName(m_values[0]) + " (COLUMN_ENCRYPTION_KEY_ID TEXT)");
+    query("CREATE TABLE " + embedded::inQuotes(m_values[0]) + " (COLUMN_ENCRYPTION_KEY_ID TEXT)");
 }
 
 void KeyWork::insertId() {
-    query("INSERT INTO " + quotedName(m_values[0]) + " VALUES (?1)", {m_call.fields.at(0).bytes});
+    query("INSERT INTO " + embedded::inQuotes(m_values[0]) + " VALUES (?1)", {m_call.fields.at(0).bytes});
 }
 
 void KeyWork::dropIdTable() {
-    query("DROP TABLE " + quotedName(m_values[0]));
+    query("DROP TABLE " + embedded::inQuotes(m_values[0]));
 }
 
 }  // namespace testserver

@@ -91,7 +91,6 @@ private:
     void answer(ClientTask task, Options options = {});
     void answerWith(const std::vector<Column>& columns, const std::vector<Texts>& rows);
     static Option text(std::uint8_t id, const std::string& utf8);
-    static std::string quotedName(const std::string& name);
     [[noreturn]] static void refuse(const std::string& text);
 
     // The latest comes first. Both refuse a name that has none.

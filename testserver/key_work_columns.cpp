@@ -97,8 +97,8 @@ void KeyWork::beginTransformation() {
             refuse("the column " + name + " is missing, or in the middle of another change");
         }
         if (begun.empty()) {
-            additions.push_back(quotedName(kConverted + name).append(" ").append(wanted));
-            additions.push_back(quotedName(kIsConverted + name) + " BOOLEAN");
+            additions.push_back(embedded::inQuotes(kConverted + name).append(" ").append(wanted));
+            additions.push_back(embedded::inQuotes(kIsConverted + name) + " BOOLEAN");
         }
         options.push_back(text(replyOption::column, name));
         options.push_back(text(replyOption::hiddenColumn, kConverted + name));
@@ -109,7 +109,7 @@ void KeyWork::beginTransformation() {
         at = clause.end;
     }
     for (const std::string& column : additions) {
-        query("ALTER TABLE " + quotedName(table) + " ADD " + column);
+        query("ALTER TABLE " + embedded::inQuotes(table) + " ADD " + column);
     }
     for (const Texts& key : query("SELECT name FROM pragma_table_info(?1) WHERE pk > 0 ORDER BY pk", {table})) {
         options.push_back(text(replyOption::primaryKey, key[0]));
@@ -118,12 +118,12 @@ void KeyWork::beginTransformation() {
 }
 
 void KeyWork::finishTransformation() {
-    const std::string table = quotedName(m_values[1]);
+    const std::string table = embedded::inQuotes(m_values[1]);
     Texts names;
     for (const Texts& column : declarationsOf(m_values[1])) {
         if (column[0].starts_with(kConverted)) {
             names.push_back(column[0].substr(kConverted.size()));
-            if (!query("SELECT 1 FROM " + table + " WHERE " + quotedName(kIsConverted + names.back()) +
+            if (!query("SELECT 1 FROM " + table + " WHERE " + embedded::inQuotes(kIsConverted + names.back()) +
                        " IS NOT TRUE LIMIT 1")
                      .empty()) {
                 refuse("there are rows that are not converted");
@@ -131,9 +131,10 @@ void KeyWork::finishTransformation() {
         }
     }
     for (const std::string& name : names) {
-        query("ALTER TABLE " + table + " DROP " + quotedName(name));
-        query("ALTER TABLE " + table + " DROP " + quotedName(kIsConverted + name));
-        query("ALTER TABLE " + table + " RENAME " + quotedName(kConverted + name) + " TO " + quotedName(name));
+        query("ALTER TABLE " + table + " DROP " + embedded::inQuotes(name));
+        query("ALTER TABLE " + table + " DROP " + embedded::inQuotes(kIsConverted + name));
+        query("ALTER TABLE " + table + " RENAME " + embedded::inQuotes(kConverted + name) + " TO " +
+              embedded::inQuotes(name));
     }
     answer(ClientTask::Nothing);
 }

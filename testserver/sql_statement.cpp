@@ -127,6 +127,7 @@ SqlStatement::SqlStatement(std::string text, int dataFormat, Database& database,
     if (verb != tokens.end() && verb->isOneOf("BEGIN", "END", "SAVEPOINT", "RELEASE", "COMMIT", "ROLLBACK")) {
         throw syntaxError("the server begins transactions itself, and has no savepoints");
     }
+    m_isCompound = tokens.isCompound();
     compile(tokens);
     const std::size_t used = std::string_view(sqlite3_sql(m_compiled.get())).size();
     if (std::ranges::any_of(Tokens(std::string_view(m_text).substr(used)), isNoSemicolon)) {
@@ -253,7 +254,6 @@ void SqlStatement::runToEnd(Outcome& outcome) {
     Result result{describeColumns()};
     const std::vector<std::optional<Type>> declared = declaredTypes();
     std::vector<TypeChoice> choices(declared.begin(), declared.end());
-    const bool mustBeExact = Tokens(m_text).isCompound();  // the declared type may be another query's
     for (; hasRow; hasRow = m_database.step(running.get())) {
         for (std::size_t index = 0; index < choices.size(); ++index) {
             const Value stored = valueAt(running.get(), static_cast<int>(index));
@@ -263,7 +263,7 @@ void SqlStatement::runToEnd(Outcome& outcome) {
                 throw sqliteError(SQLITE_TOOBIG, "the result is larger than 1 GiB");
             }
             choices[index].add(value);
-            if (mustBeExact) {
+            if (m_isCompound) {
                 choices[index].requireExact(stored);
             }
             result.rows.add(value);

@@ -33,7 +33,8 @@ private:
     Database& m_database;
     Transaction& m_transaction;
     Compiled m_compiled;
-    int m_schemaVersion = 0;  // as of the last compilation
+    bool m_isCompound = false;  // the declared type of a column may be another query's
+    int m_schemaVersion = 0;    // as of the last compilation
     std::vector<SqlParameter> m_parameters;
     std::vector<Bytes> m_rooms;  // for the bound value of each parameter
 };

@@ -527,15 +527,4 @@ bool appendValue(Bytes& row, const Value& value, const Type& type, int dataForma
     }
 }
 
-Cell resultForm(std::uint8_t typeCode, ByteView bytes) {
-    const Form& form = formOf(static_cast<TypeCode>(typeCode));
-    Bytes value = form.family == Family::Integer || form.family == Family::Fixed ? "\1" : "";
-    if (form.size == 0) {
-        appendWithLength(value, bytes);
-    } else {
-        value += bytes;
-    }
-    return Cell::raw(value);
-}
-
 }  // namespace testserver

@@ -53,7 +53,4 @@ bool isExact(const Value& stored, const Type& type);
 /// blobs hexadecimal digits. Returns false when any other value doesn't fit.
 bool appendValue(Bytes& row, const Value& value, const Type& type, int dataFormat);
 
-/// A field that is neither NULL nor a LOB, in the form in which a row would hold it.
-Cell resultForm(std::uint8_t typeCode, ByteView bytes);
-
 }  // namespace testserver
