@@ -83,6 +83,8 @@ public:
     /// Set the provider type and the names of its default stores.
     void setOpenSSLDefaults();
     void setFCXDefaults();
+    /// Calls the one of `type`. Throws `zemtc::runtime_error` for a provider that has none.
+    void setDefaultsOf(Provider::Type type);
 
     /// Take the texts of connect properties. Null changes nothing, and nor does a type that is not exactly a name.
     void setNewExternalConfiguration(const char* type, const char* keyStore, const char* trustStore,
@@ -209,9 +211,6 @@ public:
 protected:
     explicit Configuration(zemtc::allocator& allocator);
     Configuration(const Configuration& other, zemtc::allocator& allocator);
-
-    /// Calls the defaults function of `type`. Throws `zemtc::runtime_error` for a provider that has none.
-    void setDefaultsOf(Provider::Type type);
 
 private:
     /// All that a copy gets.

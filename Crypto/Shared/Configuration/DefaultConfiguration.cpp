@@ -72,11 +72,7 @@ ConfigurationHndl DefaultConfiguration::initialize(bool fips) {
         configuration = zemtc::make_handle<DefaultConfiguration>(getAllocator(), getAllocator());
         configuration->setFipsEnabled(fips || isFipsModeEnvVarSet());
     }
-    if (findProviderType() == Provider::Type::Ferrocrypt) {
-        configuration->setFCXDefaults();
-    } else {
-        configuration->setOpenSSLDefaults();
-    }
+    configuration->setDefaultsOf(findProviderType());
     configuration->setPathToPlimsecKeyFiles(pathToPlimsecKeyFiles());
     setConfigurationHndl(configuration);  // last, since its readers take no lock
     return configuration;

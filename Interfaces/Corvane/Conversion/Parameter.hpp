@@ -27,6 +27,11 @@ struct Parameter {
         return isDescribed ? PackedDescriptor::of(length).byteCount() : length;
     }
 
+    /// The scale for `Translator::translateInput`: only a NUMERIC has one of its own.
+    std::int32_t inputScale() const noexcept {
+        return hostType == CORVANE_HOSTTYPE_NUMERIC ? scale : Conversion::NO_SCALE;
+    }
+
     /// Returns the address of a row's value. Without an array it is null for every row.
     void* data(long long row = 0, long long rowSize = 0) const noexcept {
         if (!addressBound) {

@@ -875,7 +875,7 @@ private:
     Corvane_Retcode setCurrentSchema(bool sendDuringReconnect);
     void takeReportedSchema(PhysicalConnection& session, std::string_view schema);
     void onUserSwitchReported(const zemtc::string& user, const Communication::Protocol::ReplySegment& reply);
-    /// Returns the level that the connect properties ask for, which may be above 3.
+    /// Returns the level that the connect properties ask for.
     std::int32_t getIsolationLevel() const;
     struct SettingTarget;
     Corvane_Retcode sendSetting(const char* sql, const SettingTarget& target);

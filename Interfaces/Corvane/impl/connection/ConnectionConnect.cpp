@@ -15,8 +15,6 @@ namespace {
 
 using InterfacesCommon::TracedCall;
 
-constexpr std::int32_t SERIALIZABLE = 3;
-
 /// Stores a text of the application; a length that is negative, and not the mark for a terminator, counts as 0.
 void take(EncodedString& target, const char* text, long long length, Connection::Encoding encoding) {
     if (text != nullptr) {
@@ -258,7 +256,7 @@ void Connection::requireCompleteClientInfo() const {
 }
 
 bool Connection::setRequestedIsolation(bool isReconnect) {
-    const std::int32_t level = std::min(getIsolationLevel(), SERIALIZABLE);
+    const std::int32_t level = getIsolationLevel();
     if (level == m_settings.isolationLevel) {
         return true;
     }

@@ -198,7 +198,7 @@ std::int32_t Connection::getIsolationLevel() const {
     const char* const value = m_connectProperties.get("isolationLevel", nullptr);
     const std::string_view text = value != nullptr ? value : "";
     if (!text.empty() && text.front() >= '0' && text.front() <= '9') {
-        return static_cast<std::int32_t>(std::min<unsigned long long>(std::strtoull(value, nullptr, 0), INT32_MAX));
+        return static_cast<std::int32_t>(std::min<unsigned long long>(std::strtoull(value, nullptr, 0), SERIALIZABLE));
     }
     if (text == "TRANSACTION_REPEATABLE_READ") {
         return REPEATABLE_READ;
@@ -285,7 +285,7 @@ Corvane_Retcode Connection::passModesTo(std::int32_t id) {
                                             ExecutionFlags::NO_RECONNECT | ExecutionFlags::UNREPORTED));
     };
     // Not the setting, which the work on encryption keys changes for the primary session alone.
-    const std::int32_t level = std::min(getIsolationLevel(), SERIALIZABLE);
+    const std::int32_t level = getIsolationLevel();
 
     // A commit on the new session would end the transaction that the others are in.
     const bool autocommit = std::exchange(m_settings.autocommit, false);

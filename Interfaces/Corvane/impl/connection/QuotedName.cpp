@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "zemt/ext/ascii.hpp"
+
 namespace Corvane {
 namespace {
 
-bool isLetter(unsigned char c) noexcept {
-    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' || c > 0x7F;
+bool isLetter(char c) noexcept {
+    return zemtc::ascii::isLetter(c) || c == '_' || static_cast<unsigned char>(c) > 0x7F;
 }
 
 bool isQuotedName(std::string_view name) noexcept {
@@ -48,7 +50,7 @@ void append(EncodedString& sql, std::string_view text) {
 }  // namespace
 
 bool isPlainName(std::string_view name) noexcept {
-    const auto mayFollow = [](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '#' || c == '$'; };
+    const auto mayFollow = [](char c) { return isLetter(c) || zemtc::ascii::isDigit(c) || c == '#' || c == '$'; };
     return !name.empty() && isLetter(name.front()) && std::all_of(name.begin(), name.end(), mayFollow);
 }
 

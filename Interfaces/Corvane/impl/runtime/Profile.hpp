@@ -10,6 +10,7 @@
 
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "BasisClient/Synchronization/SystemMutex.hpp"
+#include "include/Corvane.h"
 
 namespace Corvane {
 
@@ -19,8 +20,8 @@ public:
     static constexpr std::size_t COUNTERS = 50;
 
     // These two are no sums but tell a state: each connection adds 1 to them whenever it submits its counters.
-    static constexpr std::size_t CONNECTIONS = 44;
-    static constexpr std::size_t CONNECTED_CONNECTIONS = 45;
+    static constexpr std::size_t CONNECTIONS = CORVANE_PROFILE_CONNECTIONS;
+    static constexpr std::size_t CONNECTED_CONNECTIONS = CORVANE_PROFILE_CONNECTED_CONNECTIONS;
 
     void add(std::size_t index, std::uint64_t amount = 1) noexcept {
         m_counters[index].fetch_add(amount, std::memory_order_relaxed);

@@ -11,6 +11,7 @@
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
 #include "interfaces-common/PropertyText.hpp"
+#include "zemt/ext/ascii.hpp"
 
 namespace Corvane {
 namespace {
@@ -365,9 +366,7 @@ Corvane_Retcode ConnectionSettings::checkPropertiesNetworkGroup(ConnectPropertie
             error.setRuntimeError(item, ErrorCode::InvalidNetworkGroup);
             return CORVANE_NOT_OK;
         }
-        if (character >= 'A' && character <= 'Z') {
-            character = static_cast<char>(character - 'A' + 'a');
-        }
+        character = zemtc::ascii::toLower(character);
     }
     properties.put("networkGroup", group.c_str());
     networkGroup.set(group.c_str(), EncodedString::ZERO_TERMINATED, ASCII);

@@ -222,12 +222,12 @@ Corvane_Retcode DataAtExecute::putPiece(const void* data, const long long* indic
         return CORVANE_NOT_OK;
     }
     const Parameter& binding = bindingOf(m_current.index);
-    const std::int32_t scale = binding.hostType == CORVANE_HOSTTYPE_NUMERIC ? binding.scale : Conversion::NO_SCALE;
     for (;;) {
         long long offset = m_current.hasPiece ? Conversion::LATER_PIECE : 0;
         const Corvane_Retcode result = translatorOf(m_current.index)
                                            .putData(m_part, data, indicator, binding, offset, m_current.nullOrDefault,
-                                                    m_current.integral, m_statement, scale, /*writeLOB=*/nullptr);
+                                                    m_current.integral, m_statement, binding.inputScale(),
+                                                    /*writeLOB=*/nullptr);
         if (result != CORVANE_BUFFER_FULL) {
             return result;
         }

@@ -112,10 +112,8 @@ bool ParseInfo::takeDescriptions(const ReplyContents& reply, bool isComplete, Co
         throw;
     }
     // The tree outlasts a description, but must not go on reading a value that has become a secret.
-    for (std::size_t index = 0; parameters != m_parameters && index < parameters->size(); ++index) {
-        if (parameters->translator(index).dataIsEncrypted()) {
-            m_partitions.clear();
-        }
+    if (parameters != m_parameters && parameters->isAnyEncrypted()) {
+        m_partitions.clear();
     }
     m_parameters = std::move(parameters);
     m_columns = std::move(columns);

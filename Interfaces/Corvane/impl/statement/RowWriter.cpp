@@ -56,8 +56,7 @@ void RowWriter::begin(const ParameterDescription::Ptr& description, std::uint64_
 
 void RowWriter::addColumn(std::uint32_t index) {
     const Parameter* const binding = m_statement.findBinding(index);
-    const std::int32_t scale = binding->hostType == CORVANE_HOSTTYPE_NUMERIC ? binding->scale : Conversion::NO_SCALE;
-    m_columns.push_back({&m_description->translator(index - 1), binding, scale, index});
+    m_columns.push_back({&m_description->translator(index - 1), binding, binding->inputScale(), index});
 }
 
 inline Corvane_Retcode RowWriter::writeValue(ParametersPart& part, const Column& column, long long row) {

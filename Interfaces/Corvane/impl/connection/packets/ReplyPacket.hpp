@@ -49,8 +49,6 @@ public:
 
     zemtc::allocator* getAllocator() const noexcept { return m_allocator; }
     PacketCache* getConnection() const noexcept { return m_connection; }
-    /// 0 for a buffer that no connection takes back.
-    std::uint32_t getBufferSize() const noexcept { return m_bufferSize; }
 
     /// The id of the physical connection that received the reply.
     std::int32_t getConnectionID() const noexcept { return m_connectionID; }
@@ -62,7 +60,7 @@ private:
     zemtc::allocator* m_allocator = nullptr;
     PacketCache* m_connection = nullptr;
     std::int32_t m_connectionID = 0;
-    std::uint32_t m_bufferSize = 0;
+    std::uint32_t m_bufferSize = 0;  ///< 0 for a buffer that no connection takes back.
 };
 
 }  // namespace Corvane
