@@ -25,17 +25,20 @@
 //
 // Errors. No call throws. A call that fails returns `CORVANE_NOT_OK`, null or 0 and leaves its reasons in `error()` of
 // the handle on which it was made. Most calls, getters included, clear that list first: read it before the next call.
-// There may be several entries, one for each failed row of an array: walk them with `nextError`. Warnings stand in the
-// same list, unless the environment's warning API is on: then they are in `warnings()`, and a call that has some
-// returns `CORVANE_SUCCESS_WITH_INFO`. Without memory, error -10760 is reported.
+// There may be several entries, one for each failed row of an array: walk them with `nextError`. When memory runs out,
+// the error is -10760.
 //
-// Threads. The calls on one connection and on all that it has handed out run one at a time, under the connection's
-// lock. Exceptions are `cancel` and `abort`, which are meant for another thread, and what is marked "without the lock",
-// which must not be called while another thread uses the connection. Error lists aren't guarded between two calls:
-// threads that share a connection hold `lock()` from a call until they have read its errors.
+// Warnings. A call that has succeeded with a warning, such as a connect whose password will expire, returns
+// `CORVANE_SUCCESS_WITH_INFO`. The warning is in `error()`, or in `warnings()` if the environment's warning API is on.
 //
-// Texts. A length counts bytes; `CORVANE_NTS` says that the text ends at the terminator of its encoding. A text without
-// an encoding is ASCII, which here means Latin-1. Parameters and columns count from 1.
+// Threads. Each connection has a lock. The calls on the connection and on all that it has handed out take it, and so
+// run one at a time. There are two exceptions: `cancel` and `abort` are meant for another thread, and what is marked
+// "takes no lock" must not be called while another thread uses the connection. Error lists aren't guarded between two
+// calls: threads that share a connection hold `lock()` from a call until they have read its errors.
+//
+// Texts. A length is a number of bytes; `CORVANE_NTS` says that the text ends at the terminator of its encoding. An SQL
+// text also ends at a zero character, whatever its length. A text for which no encoding is given is ASCII, which here
+// means Latin-1. Parameters and columns are numbered from 1.
 //
 // Arrays. `setBatchSize` and `setRowSetSize` let one call work on many rows. With binding type 0, the default, a bound
 // address is that of an array of values, and an indicator's that of an array of `long long`. With the size of a
@@ -63,7 +66,7 @@
 enum Corvane_Retcode : std::int32_t {
     CORVANE_OK = 0,
     CORVANE_NOT_OK = 1,               ///< The reason is in the handle's error list.
-    CORVANE_DATA_TRUNC = 2,           ///< A value did not fit the application's buffer.
+    CORVANE_DATA_TRUNC = 2,           ///< A value was cut: a text to its buffer, or a number's decimal places.
     CORVANE_OVERFLOW = 3,             ///< Numeric overflow in a conversion.
     CORVANE_SUCCESS_WITH_INFO = 4,    ///< Success with warnings.
     CORVANE_BUFFER_FULL = 5,          ///< An output buffer is full.
@@ -217,7 +220,7 @@ enum : std::int32_t {
     CORVANE_SUCCESS_NO_INFO = -3,  ///< It was, but the server gave no count.
 };
 
-/// The dialect in which the server reads SQL.
+/// A mode of the client, of which the server isn't told. Only ORVIKZULM has an effect: see docs/properties.md.
 enum Corvane_SQLMode : std::int32_t {
     CORVANE_SQLMODE_INTERNAL = 2,
     CORVANE_SQLMODE_ANSI = 3,
@@ -400,7 +403,7 @@ public:
     ~Corvane_XidList();
 
     int getCount() const;
-    /// Both return null for an index that is negative or not below the count.
+    // These return null for an index that is negative or not below the count.
     Corvane_Xid* getItem(int index) const;
     Corvane_Xid* operator[](int index) const;
 
@@ -417,7 +420,7 @@ private:
 // ---- The records of internal tables and streams. The descriptors go to the server as they lie in memory, addresses
 // and reserved bytes included: zero them first. docs/itabs.md has examples.
 
-/// A field of a table's rows. The server judges it.
+/// A field of a table's rows. Only the server checks it.
 struct Corvane_FieldDescriptor {
     std::uint8_t is_box;
     std::int8_t type;  ///< The Tavec type code, 0 to 38.
@@ -481,7 +484,7 @@ struct CORVANE_TAVEC_ITAB {
     } callback;
 };
 
-/// Directly behind it lie 8 bytes for each column.
+/// It is followed directly by 8 bytes for each column.
 struct Corvane_TavecStreamDescriptor {
     std::uint8_t forServer1[8];
     std::uint16_t rowSize;
@@ -533,7 +536,8 @@ using TraceWriterFunction = void (*)(const char* text, std::size_t length);
 
 // ---- Errors and warnings
 
-/// A view on the errors of a handle. The getters read the current entry, at first the first.
+/// A view on the errors of a handle. The getters read the current entry. That is the first one, until `nextError` moves
+/// on; `error()` doesn't go back to the first, but `reset` does.
 class CORVANE_API Corvane_ErrorHndl {
 public:
     /// A view on no list.
@@ -542,14 +546,14 @@ public:
     /// Returns whether the current entry has a code other than 0. Without the warning API that includes warnings.
     operator bool() const;
 
-    /// Returns 0 behind the last entry.
+    /// Returns 0 after the last entry.
     int getErrorCode() const;
-    /// Returns five characters: "HY000" for an entry that has none, "00000" behind the last entry.
+    /// Returns five characters: "HY000" for an entry that has none, "00000" after the last entry.
     const char* getSQLState() const;
-    /// Returns UTF-8 text, which is empty behind the last entry.
+    /// Returns UTF-8 text, which is empty after the last entry.
     const char* getErrorText() const;
     /// Returns the row of a result that the entry is about, or else -1. The errors of an array execution name no row:
-    /// they stand in the order of the rows that `getRowStatus` calls failed.
+    /// they are in the order of the rows that `getRowStatus` calls failed.
     long long getRowIndex() const;
     /// Returns the parameter or column that the entry is about, or -1. Some entries name it only in their text.
     int getFieldIndex() const;
@@ -558,10 +562,10 @@ public:
     Corvane_Retcode nextError();
     /// Goes back to the first entry.
     void reset();
-    /// Makes this a view on the error for lack of memory.
+    /// Makes this a view on the error that memory has run out.
     void setMemoryAllocationFailed();
 
-    // The same under the names that the warning handle has.
+    // `getErrorCode`, `getErrorText` and `nextError`, under the names that the warning handle has.
     int getCode() const;
     const char* getText() const;
     Corvane_Retcode next();
@@ -601,7 +605,7 @@ private:
 
 /// A set of connect properties or trace options. Keys are compared without regard to case.
 ///
-/// A set that could not store an entry for lack of memory loses all of them for good: its getters return their
+/// When memory runs out while an entry is stored, the set loses all its entries for good: its getters return their
 /// defaults, and a connect with it fails.
 class CORVANE_API Corvane_ConnectProperties {
 public:
@@ -610,6 +614,7 @@ public:
     Corvane_ConnectProperties& operator=(const Corvane_ConnectProperties& other);
     ~Corvane_ConnectProperties();
 
+    /// Stores an entry, in place of one with the same key. An empty text or null erases the entry.
     void setProperty(const char* key, const char* value);
     void setProperty(const char* key, const char* value, Corvane_StringEncodingType::Encoding encoding);
     /// Stores "1" or "0".
@@ -628,21 +633,25 @@ private:
 };
 
 /// What the application tells the server about itself, and the session variables. A change goes out with the next
-/// request. Works without the lock.
+/// request. Keys keep their case. `close` empties the set.
+///
+/// Takes no lock: don't use it while another thread uses the connection.
 class CORVANE_API Corvane_ClientInfo {
 public:
+    /// Sets a variable. A null value unsets it on the server.
     void setProperty(const char* key, const char* value);
     void setProperty(const char* key, const char* value, Corvane_StringEncodingType::Encoding encoding);
     void setProperty(const char* key, const char* value, long long length,
                      Corvane_StringEncodingType::Encoding encoding);
 
+    /// Returns the text in the encoding in which it was set.
     const char* getProperty(const char* key, const char* defaultValue = nullptr) const;
-    /// Copies a value. Returns `CORVANE_NO_DATA_FOUND` for an unknown key; an empty value has the length -1.
+    /// Copies a value. Returns `CORVANE_NO_DATA_FOUND` for an unknown key. For an empty value, `length` is set to -1.
     Corvane_Retcode getProperty(const char* key, char* buffer, long long* length, long long size,
                                 Corvane_StringEncodingType::Encoding encoding, bool terminate = true) const;
 
     int getKeyCount() const;
-    /// Copies a key; `index` counts from 0.
+    /// Copies a key. The first has the index 0.
     Corvane_Retcode getKey(int index, char* buffer, long long* length, long long size,
                            Corvane_StringEncodingType::Encoding encoding, bool terminate = true) const;
 
@@ -669,7 +678,8 @@ private:
     Profile* m_profile;
 };
 
-/// How the server has spent the last call, when it captures a workload. Values are as the server sends them.
+/// What the server reports of its work on the last call while it captures a workload. Values are as the server sends
+/// them.
 class CORVANE_API Corvane_WorkloadReplayContext {
 public:
     long long getCpuTime() const;
@@ -715,8 +725,8 @@ enum Corvane_ParameterMode : std::int32_t {
     CORVANE_PARAMETER_MODE_OUT = 4,
 };
 
-/// The columns of a prepared query or of a result set, as they are at each call. The getters of numbers work without
-/// the lock, and return 0 when nothing is described.
+/// The columns of a prepared query or of a result set, as they are at each call. The getters of numbers return 0 when
+/// nothing is described. They take no lock: don't call them while another thread uses the connection.
 class CORVANE_API Corvane_ResultSetMetaData {
 public:
     int getColumnCount() const;
@@ -724,18 +734,19 @@ public:
     Corvane_SQLType getColumnType(int column) const;
     /// Returns the declared length: characters, bytes or digits.
     int getColumnLength(int column) const;
-    /// Returns the same. A character may take several bytes, as the host type has it.
+    /// Returns what `getColumnLength` does. A character may take several bytes, depending on the host type.
     int getPhysicalLength(int column) const;
     int getPrecision(int column) const;
     int getScale(int column) const;
-    /// Returns the scale as it is reported for floating decimals.
+    /// Returns 32767 for a floating decimal, where `getScale` returns 0, and else what `getScale` does.
     int getDecfloatReportingScale(int column) const;
     Corvane_NullBehavior isNullable(int column) const;
     bool isIdentity(int column) const;
     /// Returns false.
     bool isWritable(int column) const;
 
-    // Each copies a terminated name, and returns `CORVANE_DATA_TRUNC` when the buffer is too small for it.
+    // Each copies a terminated name, and returns `CORVANE_DATA_TRUNC` when the buffer is too small for it. For an
+    // unknown column it returns `CORVANE_NOT_OK`, without an error entry.
     Corvane_Retcode getColumnName(int column, char* buffer, Corvane_StringEncodingType::Encoding encoding,
                                   long long size, long long* length) const;
     Corvane_Retcode getColumnLabel(int column, char* buffer, Corvane_StringEncodingType::Encoding encoding,
@@ -756,16 +767,18 @@ private:
 /// The parameters of a prepared statement, as they are at each call.
 ///
 /// A table parameter of n columns is bound as n parameters in a row. So there are two numberings: the *parameter index*
-/// of `bindParameter`, and the *metadata index*, in which a table counts once.
+/// of `bindParameter`, and the *metadata index*, in which a table has a single number.
+///
+/// What is marked "takes no lock" must not be called while another thread uses the connection.
 class CORVANE_API Corvane_ParameterMetaData {
 public:
     int getParameterCount() const;
-    /// Reports the three FIXED types as DECIMAL. Works without the lock.
+    /// Reports the three FIXED types as DECIMAL. Takes no lock.
     Corvane_SQLType getParameterType(int parameter) const;
-    /// Works without the lock.
+    /// Takes no lock.
     Corvane_ParameterMode getParameterMode(int parameter) const;
     int getParameterLength(int parameter) const;
-    /// Returns the same.
+    /// Returns what `getParameterLength` does.
     int getPhysicalLength(int parameter) const;
     int getPrecision(int parameter) const;
     int getScale(int parameter) const;
@@ -775,7 +788,7 @@ public:
     Corvane_Retcode getParameterName(int parameter, char* buffer, Corvane_StringEncodingType::Encoding encoding,
                                      long long size, long long* length) const;
 
-    /// Works without the lock.
+    /// Takes no lock.
     bool hasTableParameter() const;
     bool isTableColumn(unsigned int parameter) const;
     /// For a column of a table: stores the table's metadata index and the column's number, and returns true.
@@ -786,7 +799,7 @@ public:
     unsigned int getNonTableMetadataIndex(unsigned int metadataIndex) const;
     /// Returns the *metadata* index for a parameter index, or 0 for a table's column.
     unsigned int getNonTableParameterIndex(unsigned int parameter) const;
-    /// Returns 0 for what is no table.
+    /// Returns 0 for a parameter that is no table.
     unsigned int getTableColumnCount(unsigned int metadataIndex) const;
 
 private:
@@ -807,10 +820,11 @@ class Corvane_ResultSetShm;
 class Corvane_Statement;
 class Corvane_UpdatableRowSet;
 
-/// The base of connections, statements, result sets and row sets. Its methods work without the lock.
+/// The base of connections, statements, result sets and row sets. Its methods take no lock: don't call them while
+/// another thread uses the connection.
 ///
 /// When a pooled connection is closed or exchanged, the handles of its statements and result sets stay, but every call
-/// on them fails with the error for lack of memory.
+/// on them fails with -10760, the error that otherwise says that memory has run out.
 class CORVANE_API Corvane_ConnectionItem {
 public:
     Corvane_ConnectionItem(const Corvane_ConnectionItem&) = delete;
@@ -818,11 +832,12 @@ public:
 
     Corvane_ErrorHndl& error();
     Corvane_WarnHndl& warnings();
-    /// Both clear the errors, and with the warning API the warnings.
+    /// Clears the errors, and if the warning API is on, also the warnings.
     void clearDiagnostics();
+    /// Does what `clearDiagnostics` does.
     void clearError();
 
-    // What the server has spent on the last call: two times in microseconds, and bytes.
+    // What the server has spent on the last call: two times in microseconds, and bytes. Always 0 for a connection.
     long long peekServerProcessingTime() const;
     long long peekServerCPUTime() const;
     long long peekServerMemoryUsage() const;
@@ -837,14 +852,15 @@ protected:
 /// The rows at the cursor of a result set, as many as `setRowSetSize` says. Its errors are those of the result set.
 class CORVANE_API Corvane_RowSet : public Corvane_ConnectionItem {
 public:
-    /// Fills the bound columns. A value that doesn't convert marks its row in `getRowStatus`.
+    /// Fills the bound columns. A value that doesn't convert marks its row in `getRowStatus`; `error()` tells only of
+    /// the last such row, unless `enableMultiConversionDiag` is on.
     Corvane_Retcode fetch();
-    /// Returns a `Corvane_Retcode` for each row of the last `fetch`.
+    /// Returns a `Corvane_Retcode` for each row of the last `fetch`. It clears the errors: read those first.
     const std::int32_t* getRowStatus();
     /// Returns the number of rows that the last `fetch` has delivered.
     long long getRowsAffected();
 
-    /// As in `Corvane_ResultSet`, but `CORVANE_DATA_TRUNC` comes without an entry in the lists.
+    /// See `Corvane_ResultSet::getObject`.
     Corvane_Retcode getObject(int column, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, bool terminate = true);
     Corvane_Retcode getObject(int column, Corvane_HostType type, void* buffer, long long* lengthIndicator,
@@ -869,11 +885,11 @@ protected:
 /// Positions count from 1: bytes in a BLOB, CLOB or BINTEXT, else units of UCS-2.
 class CORVANE_API Corvane_LOB {
 public:
-    /// Appends a piece to a parameter, after `execute` and with auto-commit off. A text must end with a whole character
-    /// or half a surrogate pair; without an indicator it ends at its terminator. After a failure of which the server
-    /// has seen anything, the value can't be finished: roll back.
+    /// Appends a piece to a parameter, after `execute` and with auto-commit off. Under auto-commit, such an `execute`
+    /// fails. A text must end with a whole character or half a surrogate pair; without an indicator it ends at its
+    /// terminator. After a failure that left part of the value on the server, the value can't be finished: roll back.
     Corvane_Retcode putData(void* data, long long* lengthIndicator);
-    /// The same for a text in any encoding.
+    /// Appends a piece of a text that is in the given encoding.
     Corvane_Retcode putData(void* data, long long* lengthIndicator, Corvane_StringEncodingType::Encoding encoding);
 
     /// Reads the next piece. Returns `CORVANE_DATA_TRUNC` while more follows, and with the last piece `CORVANE_OK` and
@@ -882,8 +898,9 @@ public:
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, bool terminate = true);
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, long long position,
                             bool terminate);
-    /// Searches for at most 256 bytes, and reads from where they are. `foundPosition` gets the position behind the
-    /// data, or for a `size` of 0 that of the pattern. Returns `CORVANE_NO_DATA_FOUND` when it doesn't occur.
+    /// Searches for a pattern of at most 256 bytes, in the encoding of the host type, and reads from where it is found.
+    /// `foundPosition` gets the position after the data, or for a `size` of 0 that of the pattern. Returns
+    /// `CORVANE_NO_DATA_FOUND` when the pattern doesn't occur.
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, long long startPosition,
                             void* pattern, long long patternLength, long long* foundPosition, bool terminate = true);
 
@@ -910,10 +927,11 @@ private:
     void* m_owner = nullptr;
 };
 
-/// The cursor over the rows of a query. It stands before the first row at first.
+/// The cursor over the rows of a query. At the beginning it is before the first row.
 class CORVANE_API Corvane_ResultSet : public Corvane_ConnectionItem {
 public:
-    /// Moves to the next row set. Returns `CORVANE_NO_DATA_FOUND` behind the last row.
+    /// Moves to the next row, or by as many rows as `setRowSetSize` says. With more than one, call `fetch` after each
+    /// `next`, or the following one may fail. Returns `CORVANE_NO_DATA_FOUND` after the last row.
     Corvane_Retcode next();
     /// Moves forwards by `offset` rows; a negative one is an error.
     Corvane_Retcode relative(long long offset);
@@ -927,33 +945,38 @@ public:
     /// Returns the number of rows, or -1 as long as it isn't known.
     long long getResultCount();
 
-    /// Reads a value of the current row. The indicator gets its length or `CORVANE_NULL_DATA`. After
-    /// `CORVANE_DATA_TRUNC`, the next call for that column goes on where this one has ended. `terminate` asks for a
-    /// terminator behind a text, which counts against `size`.
+    /// Reads a value of the current row. The indicator gets its length or `CORVANE_NULL_DATA`. Without an indicator, a
+    /// NULL gives `CORVANE_OK` too, and leaves `buffer` as it was. `terminate` asks for a terminator after a text,
+    /// which takes part of `size`.
+    ///
+    /// After `CORVANE_DATA_TRUNC`, another call for the same column goes on where this one has ended, unless another
+    /// column was read in between: then it starts again. After the end of a text it returns `CORVANE_NO_DATA_FOUND`.
     ///
     /// Negative columns read facts about the result: -1 the maximum age of a cached view (UINT4), -2 the time of its
     /// refresh (UINT8), -10 the fetch size (INT4), -11 the server's CPU time and -12 its memory usage (INT8).
     Corvane_Retcode getObject(int column, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, bool terminate = true);
-    /// The same from a position in a text or byte string, counted from 1.
+    /// Reads from a position in a text or byte string. The first is 1.
     Corvane_Retcode getObject(int column, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, long long startPosition, bool terminate);
 
-    /// Names the variables that `Corvane_RowSet::fetch` fills. `size` is that of one value.
+    /// Names the variables that `Corvane_RowSet::fetch` fills. `size` is that of one value. Without an indicator, a
+    /// NULL leaves its variable as it was.
     Corvane_Retcode bindColumn(int column, Corvane_HostType type, void* address, long long* lengthIndicator,
                                long long size, bool terminate = true);
-    /// The same with a position, which must be 1: bound columns are read from their beginning. For a large object it
-    /// isn't looked at.
+    /// Binds with a position, which must be 1: bound columns are read from their beginning. For a large object it is
+    /// ignored.
     Corvane_Retcode bindColumn(int column, Corvane_HostType type, void* address, long long* lengthIndicator,
                                long long* positionIndicator, long long size, bool terminate);
     Corvane_Retcode clearColumns();
-    /// 0 binds column-wise, any other size row-wise.
+    /// 0 binds column-wise, any other size row-wise. It also sets the distance between the indicators.
     Corvane_Retcode setBindingType(std::size_t size);
-    /// Sets the distance between the indicators of two rows, where it isn't that of the values.
+    /// Sets the distance between the indicators of two rows, if it differs from that of the values. Call it after
+    /// `setBindingType`.
     Corvane_Retcode setIndicatorBindingType(std::size_t distance);
     /// Sets how many rows `next` moves and `fetch` delivers. A failure shows only in `error()`.
     void setRowSetSize(unsigned int rows);
-    /// The same with a result.
+    /// Does what `setRowSetSize` does, and returns whether it has succeeded.
     Corvane_Retcode setRowSetSizeEx(unsigned int rows);
     unsigned int getRowSetSize();
     /// Returns null when the result set is closed.
@@ -965,7 +988,7 @@ public:
 
     Corvane_ResultSetMetaData* getResultSetMetaData();
     Corvane_Statement* getStatement();
-    /// Works without the lock.
+    /// Takes no lock: don't call it while another thread uses the connection.
     Corvane_Statement* peekStatement() const;
     bool isUpdatable();
     unsigned int getRecordFormat();
@@ -1027,7 +1050,7 @@ public:
     Corvane_Retcode execute(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding,
                             unsigned int timeout);
 
-    /// Keeps a text for `executeBatch`.
+    /// Keeps a text for `executeBatch`. Fails for prepared statements.
     Corvane_Retcode addBatch(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode addBatch(const char* sql, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode addBatch(const char* sql);
@@ -1038,7 +1061,7 @@ public:
     void clearBatch();
 
     long long getRowsAffected();
-    /// Returns whether the server has put off counting them.
+    /// Returns false.
     bool isDeferredRowsAffected();
     /// Returns an entry for each row or text of the last batch: a count, `CORVANE_SUCCESS_NO_INFO` or
     /// `CORVANE_EXECUTE_FAILED`. The array lasts until the next execution.
@@ -1048,15 +1071,15 @@ public:
 
     /// Returns the current result set, or null.
     Corvane_ResultSet* getResultSet();
-    /// Makes the next result set of a procedure the current one, with the bindings of the last if asked to. Returns
-    /// `CORVANE_NO_DATA_FOUND` behind the last. Earlier handles stay valid.
+    /// Makes the next result set of a procedure the current one, with the bindings of the former one if asked to.
+    /// Returns `CORVANE_NO_DATA_FOUND` after the last. Earlier handles stay valid.
     Corvane_Retcode getMoreResults(MultipleResultSetIterationMode mode = CLOSE_CURRENT_RESULT,
                                    bool useColumnBindings = false);
     bool hasNextResult();
-    /// Frees the handles of the result sets. Works without the lock.
+    /// Frees the handles of the result sets. Takes no lock: don't call it while another thread uses the connection.
     void clearResultSet();
     /// Reads the next line that a procedure has printed, or after `CORVANE_DATA_TRUNC` the rest of this one. Returns
-    /// `CORVANE_NO_DATA_FOUND` behind the last.
+    /// `CORVANE_NO_DATA_FOUND` after the last.
     Corvane_Retcode getPrintLine(Corvane_HostType type, void* buffer, long long* lengthIndicator, long long size,
                                  bool terminate = true);
 
@@ -1067,6 +1090,7 @@ public:
     void setQueryTimeout(unsigned int seconds);
     /// Returns 0 when the server doesn't support it.
     unsigned int getQueryTimeout();
+    /// Sizes below 65536 are raised to that.
     void setPacketSize(int bytes);
     int getPacketSize();
     void setResultSetType(ResultSetType type);
@@ -1083,6 +1107,7 @@ public:
 
     /// Returns one of the `CORVANE_FUNCTIONCODE_` numbers.
     std::int16_t getFunctionCode();
+    /// Returns whether the statement has a result, of whatever kind it is.
     bool isQuery();
     /// INSERT, UPDATE or DELETE.
     bool isDML();
@@ -1095,10 +1120,12 @@ public:
     /// Copies the name of the table of the result's first column.
     Corvane_Retcode getTableName(char* buffer, Corvane_StringEncodingType::Encoding encoding, long long size,
                                  long long* length);
-    /// Copies the 32 hexadecimal digits by which the server and the trace filters know the text.
+    /// Copies the 32 hexadecimal digits by which the server and the trace filters know the text. Needs the property
+    /// "statementHash"; without it, returns `CORVANE_NO_DATA_FOUND`.
     Corvane_Retcode getStatementHash(char* buffer, long long size, Corvane_StringEncodingType::Encoding encoding,
                                      bool terminate, long long* length);
     Corvane_Connection* getConnection();
+    /// Not supported: returns 0. See `Corvane_Connection::getServerVersionMajor`.
     int getKernelVersion();
 
     // What the server has spent on the last call: two times in microseconds, and bytes.
@@ -1107,7 +1134,8 @@ public:
     long long getServerMemoryUsage();
     Corvane_WorkloadReplayContext* getWorkloadReplayContext();
 
-    // For observers; these work without the lock. The first two return `CORVANE_NO_DATA_FOUND` when there is nothing.
+    // For observers. These take no lock: elsewhere, don't call them while another thread uses the connection. The first
+    // two return `CORVANE_NO_DATA_FOUND` when there is nothing.
     Corvane_Retcode peekCursorName(const char*& name, Corvane_StringEncodingType::Encoding& encoding) const;
     Corvane_Retcode peekStatementHash(char* buffer, long long size, long long* length) const;
     std::int16_t peekFunctionCode() const;
@@ -1127,7 +1155,8 @@ protected:
 /// A statement that is prepared once and executed with the values of bound variables.
 class CORVANE_API Corvane_PreparedStatement : public Corvane_Statement {
 public:
-    /// Ends the life of the statement's result sets.
+    /// Prepares a text, and ends the life of the statement's result sets. Bindings and `setBatchSize` stay, and are
+    /// used for the new text too: a query fails while the batch size is above 1.
     Corvane_Retcode prepare(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode prepare(const char* sql, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode prepare(const char* sql);
@@ -1137,10 +1166,11 @@ public:
     /// terminator if `terminate` is set, and otherwise has `size` bytes.
     Corvane_Retcode bindParameter(unsigned int index, Corvane_HostType type, void* address, long long* lengthIndicator,
                                   long long size, bool terminate = true);
-    /// The same with a scale for NUMERIC, which replaces that of the structure. The precision isn't used.
+    /// Binds with a scale for NUMERIC, which replaces that of the structure. The precision isn't used.
     Corvane_Retcode bindParameter(unsigned int index, Corvane_HostType type, void* address, long long* lengthIndicator,
                                   long long size, int precision, int scale, bool terminate);
-    /// The same where the variable holds the address of the value.
+    /// Binds a variable that holds the address of the value. For several rows, `address` is that of an array of
+    /// addresses.
     Corvane_Retcode bindParameterAddr(unsigned int index, Corvane_HostType type, void* address,
                                       long long* lengthIndicator, long long size, bool terminate = true);
     Corvane_Retcode bindParameterAddrWorkloadReplay(unsigned int index, Corvane_HostType type, void* address,
@@ -1154,25 +1184,29 @@ public:
     Corvane_Retcode clearParameters();
 
     using Corvane_Statement::execute;
-    /// Runs the statement for all bound rows, and ends the life of its result sets. When a row fails, `getRowStatus`
-    /// tells which were executed, and `error()` has one entry for each that wasn't: the first needn't be the cause.
+    /// Runs the statement for all bound rows, and ends the life of its result sets. `CORVANE_DATA_TRUNC` means that it
+    /// has run, and that an output value was cut. When a row fails, `getRowStatus` tells which were executed, and
+    /// `error()` has one entry for each that wasn't: the first entry is not always the cause.
     Corvane_Retcode execute();
     Corvane_Retcode execute(unsigned int timeout);
     Corvane_Retcode execute(int timeout);
 
-    /// Reads an output parameter. With INT8, -11 reads the server's CPU time and -12 its memory usage.
+    /// Reads an output parameter. A text that was read whole gives `CORVANE_NO_DATA_FOUND` the next time. With INT8,
+    /// the index -11 reads the server's CPU time and -12 its memory usage.
     Corvane_Retcode getObject(int index, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, bool terminate = true);
-    /// Returns whether an output parameter was cut. Works without the lock.
+    /// Returns whether an output parameter was cut. Takes no lock: don't call it while another thread uses the
+    /// connection.
     bool outputParametersTruncated();
 
     /// After `CORVANE_NEED_DATA` for data at execute: names the parameter whose pieces are due, and returns
     /// `CORVANE_NEED_DATA` again. When none is left it finishes the execution and returns its result.
     Corvane_Retcode nextParameter(short& index, void*& address);
-    /// The same for a caller that names the parameter: `index` must be that of the one which is due, or 0.
+    /// Does what `nextParameter` does for a caller that names the parameter: `index` must be that of the one that is
+    /// due, or 0.
     Corvane_Retcode nextParameterByIndex(short& index, void*& address);
     Corvane_Retcode nextParameterByIndex(int& index, void*& address);
-    /// Adds a piece to that parameter.
+    /// Adds a piece to the parameter that is due. The indicator is needed. After a failure the execution has ended.
     Corvane_Retcode putData(void* data, long long* lengthIndicator);
 
     /// Says how many rows the bindings of a table parameter hold now, and whether they are its last. `index` is that of
@@ -1189,12 +1223,12 @@ public:
     Corvane_ItabWriter* getItabWriter();
     Corvane_ItabReader* getItabReader();
 
-    /// Returns null before `prepare`. Works without the lock.
+    /// Returns null before `prepare`. Takes no lock: don't call it while another thread uses the connection.
     Corvane_ParameterMetaData* getParameterMetaData();
     /// Returns null for a statement without a result.
     Corvane_ResultSetMetaData* getResultSetMetaData();
 
-    // These work without the lock.
+    // These take no lock: don't call them while another thread uses the connection.
     const char* getWorkloadReplayOutputParameterHash();
     bool hasWorkloadReplayOutputParameterHash();
     Corvane_Retcode peekSQL(const char*& sql, Corvane_StringEncodingType::Encoding& encoding) const;
@@ -1222,14 +1256,15 @@ private:
 /// Sends an internal table, chunk by chunk. After a failure ask `error()` of both this handle and its statement.
 class CORVANE_API Corvane_ItabWriter : public Corvane_ConnectionItem {
 public:
-    /// Sends the chunk that lies in the memory now, under auto-commit each with the commit flag. That its segments lie
-    /// within `shmSize` is the caller's care. The completing chunk sets the statement's `getRowStatus` and
+    /// Sends the chunk that lies in the memory now, under auto-commit each with the commit flag. The caller must make
+    /// sure that its segments lie within `shmSize`. The completing chunk sets the statement's `getRowStatus` and
     /// `getRowsAffected`. End a table of several chunks with one of 0 rows: the rows of that one aren't counted.
     Corvane_Retcode write();
     /// Lets go of the record. The server is not told.
     void close();
 
-    // Since `executeItab`; these work without the lock.
+    // What the server has spent since `executeItab`. These take no lock: don't call them while another thread uses the
+    // connection.
     long long getServerProcessingTime();
     long long getServerCPUTime();
     long long getServerMemoryUsage();
@@ -1255,7 +1290,8 @@ public:
     /// Closes the cursor, if it is still open, and lets go of the record.
     void close();
 
-    // Since `executeItab`; these work without the lock.
+    // What the server has spent since `executeItab`. These take no lock: don't call them while another thread uses the
+    // connection.
     long long getServerProcessingTime();
     long long getServerCPUTime();
     long long getServerMemoryUsage();
@@ -1278,17 +1314,24 @@ private:
 ///
 /// With the property "_corvane_pooling", `connect` borrows a session from the environment's pool for this server, user,
 /// password and properties, and the three ways to close give it back. That replaces the handle's connection: what was
-/// set on the handle before, `setAutoCommit` included, is gone, and so are its statements. A session comes with the
-/// schema, variables, client info, passport, modes and temporary tables that its last borrower has left; only the
-/// transaction has ended. It isn't tested when it is taken. "_poolTimeout" limits the seconds for which one lies idle.
+/// set on the handle before, `setAutoCommit` included, is gone, and so are its statements. Only a second `connect` with
+/// the same arguments changes nothing: the open transaction and all settings stay.
+///
+/// A session comes with the schema, variables, client info, passport, modes and temporary tables that its last borrower
+/// has left; only the transaction has ended. It isn't tested when it is taken. "_poolTimeout" limits the seconds for
+/// which a session may be idle. It is applied only when another session comes back: until then an older one is still
+/// lent.
+///
 /// While a pooled connect or close runs, other threads may use the handle only to `cancel`, `abort` or read the trace.
-/// Pooled connects of one environment run one after the other, and one that failed counts as in use until it is closed.
+/// Pooled connects and closes of one environment run one after the other. A connection whose pooled connect has failed
+/// is in use until it is closed.
 class CORVANE_API Corvane_Connection : public Corvane_ConnectionItem {
 public:
     using XaTransactionFlags = Corvane::XaTransactionFlags;
 
-    /// Logs on to the first server of a list such as "a:30015;b:30015" that answers. `database` is ignored: only the
-    /// property "databaseName" counts.
+    /// Logs on to the first server of a list such as "a:30015;b:30015" that answers. `database` is ignored: use the
+    /// property "databaseName". On a connected handle this first ends the old session, and with it the open
+    /// transaction; only a pooled connect with the same arguments keeps both.
     Corvane_Retcode connect(const char* server, long long serverLength, const char* database, long long databaseLength,
                             const char* user, long long userLength, const char* password, long long passwordLength,
                             Corvane_StringEncodingType::Encoding encoding, const Corvane_ConnectProperties& properties);
@@ -1306,9 +1349,11 @@ public:
     /// property can stand in for them.
     Corvane_Retcode connect(const Corvane_ConnectProperties& properties);
 
-    /// Rolls back and ends the session.
+    /// Rolls back and ends the session. Auto-commit, isolation level and client info are forgotten: set them again
+    /// after the next connect, or give them as properties. The statements can be used again then.
     Corvane_Retcode close();
-    /// Commits and ends the session. Returns `CORVANE_OK` only when the server has committed.
+    /// Commits and ends the session. Returns `CORVANE_OK`, or `CORVANE_SUCCESS_WITH_INFO` with a warning, only when the
+    /// server has committed. After a refused commit the session is still open.
     Corvane_Retcode commitWorkRelease();
     /// Drops the session without a word to the server, unless it is pooled.
     Corvane_Retcode disconnect();
@@ -1317,28 +1362,31 @@ public:
     /// Asks the server, and waits at most `timeout` milliseconds. Never returns `CORVANE_SUCCESS_WITH_INFO`.
     Corvane_Retcode checkConnectionEx(unsigned int timeout);
 
-    /// Lets the session go on as another user. Never returns `CORVANE_SUCCESS_WITH_INFO`.
+    /// Lets the session go on as another user. With a warning of the server it returns `CORVANE_SUCCESS_WITH_INFO`: the
+    /// user has changed then too.
     Corvane_Retcode switchUser(const char* user, const char* password, Corvane_StringEncodingType::Encoding encoding);
+    /// Returns whether `password` is given. The server isn't asked.
     bool canSwitchUser(const char* user, const char* password);
 
     /// From another thread: asks the server to cancel the running statement, or with `force` to end its session, and
-    /// waits up to `waitMilliseconds` for that.
+    /// waits up to `waitMilliseconds` for that. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();
-    /// From another thread: ends the running call by giving up its socket.
+    /// From another thread: ends a running request, or the wait for a reconnect, by giving up its socket, and with it
+    /// the session and the open transaction. It doesn't end a `connect`.
     Corvane_Retcode abort();
 
-    /// Both return null without memory.
+    // These return null when memory runs out.
     Corvane_Statement* createStatement();
     Corvane_PreparedStatement* createPreparedStatement();
     /// Frees a statement of this connection with its result sets. Null does nothing.
     void releaseStatement(Corvane_Statement* statement);
     void releaseStatement(Corvane_PreparedStatement* statement);
 
-    /// A commit that succeeds has happened; one that fails with -10807 may have. Once a lost session has taken writes
-    /// along, commits fail until `rollback`, or until the program runs a statement after it was told: that one is the
-    /// first of a new transaction.
+    /// A commit that succeeds has happened; one that fails with -10807 may have happened. After writes were lost with a
+    /// session, every commit fails until you call `rollback`, or run another statement after the error: that begins a
+    /// new transaction.
     Corvane_Retcode commit();
     Corvane_Retcode rollback();
     /// Switching it on commits. A failure of that shows only in `error()`, and auto-commit stays on.
@@ -1347,7 +1395,8 @@ public:
     /// Takes one of the `CORVANE_TRANSACTION_` levels.
     Corvane_Retcode setTransactionIsolation(int level);
     int getTransactionIsolation();
-    /// Sets whether DDL is part of the transaction, rather than committing it.
+    /// Sends SET TRANSACTION DDL ON or OFF. DDL still commits what is open, unless the statement SET TRANSACTION
+    /// AUTOCOMMIT DDL OFF was run.
     Corvane_Retcode setTransactionDDL(bool transactional);
     bool getTransactionDDL();
     /// Returns 0 outside a transaction, 1 in one that has only read, and 2 in one that has written.
@@ -1369,7 +1418,7 @@ public:
     /// Returns whether such a transaction would be committed at the coordinator.
     bool isCommitRedirectedConnection();
 
-    /// Takes effect with the next reconnect. Nothing is sent.
+    /// Takes effect with the next reconnect, and only in the client: see `Corvane_SQLMode`.
     void setSQLMode(Corvane_SQLMode mode);
     void getCurrentSchema(char* buffer, Corvane_StringEncodingType::Encoding encoding, long long size,
                           long long* length);
@@ -1378,12 +1427,15 @@ public:
     void setTableTypes(void* types);
     void* getTableTypes();
 
-    // What the server has said about itself at the connect.
+    /// Replaces the entries of `features` by the connection's properties and what was agreed with the server.
     Corvane_Retcode getConnectionFeatures(Corvane_ConnectProperties& features);
+
+    // What the server has said about itself at the connect.
     const char* getDatabaseName();
     const char* getSystemID();
     const char* getServerVersionString();
     const char* getServerCloudVersionString();
+    /// Not supported: returns 0. See `getServerVersionMajor`.
     int getKernelVersion();
     int getServerVersionMajor();
     int getServerVersionRevision();
@@ -1406,16 +1458,16 @@ public:
     Corvane_Retcode setPassport(const char* passport, const char* sender);
     /// While a passport is set, the observer sees each call and request. There is one observer; null removes it.
     Corvane_Retcode setPassportEventObserver(PassportEventObserver observer, void* context);
-    /// The same for one that is called at the end of each call that has sent something.
+    /// Sets an observer that is called at the end of each call that has sent something.
     Corvane_Retcode setPassportExitObserver(PassportExitObserver observer, void* context);
-    // For observers; these work without the lock.
-    /// Returns hexadecimal digits without a terminator: `getHexPassportSize` tells how many.
+    // For observers. These take no lock: elsewhere, don't call them while another thread uses the connection.
+    /// Returns hexadecimal digits without a terminator. The 11th to 14th hold half their number, in hexadecimal.
     const char* peekOutboundPassport() const;
     const char* peekObservedApi() const;
     unsigned int peekMessageType() const;
     Corvane_Retcode peekExitRc() const;
 
-    /// Hands this connection's trace to a function; null, or options that switch nothing on, end that.
+    /// Hands this connection's trace to a function. Null ends that, and so do options that switch nothing on.
     Corvane_Retcode setTraceCallback(TraceCallback callback, const char* options, void* context);
     /// Collects this connection's trace in memory.
     Corvane_Retcode enableTraceBuffering(const char* options);
@@ -1437,11 +1489,11 @@ public:
     bool checkConnection();
     /// Not supported: returns false.
     bool canSwitchUser();
-    // Not supported: both fail with the error for lack of memory.
+    // Not supported: these fail with -10760.
     Corvane_Retcode connect();
     Corvane_Retcode connect(const char* url, long long urlLength, const char* command, long long commandLength,
                             Corvane_StringEncodingType::Encoding encoding, Corvane_ConnectProperties& properties);
-    // Not supported: both record error -10602.
+    // Not supported: these record error -10602.
     Corvane_BatchPreparedStatement* createBatchPreparedStatement();
     void releaseStatement(Corvane_BatchPreparedStatement* statement);
 
@@ -1473,10 +1525,10 @@ public:
     Corvane_Environment& operator=(const Corvane_Environment&) = delete;
     ~Corvane_Environment();
 
-    /// Returns false when there was no memory for it; every method then returns null, false or 0.
+    /// Returns false when memory ran out while it was made; every method then returns null, false or 0.
     bool isValid() const;
 
-    /// Returns null without memory.
+    /// Returns null when memory runs out.
     Corvane_Connection* createConnection();
     /// Closes and frees a connection of this environment with its statements. Null does nothing.
     void releaseConnection(Corvane_Connection* connection);
@@ -1501,9 +1553,10 @@ public:
     /// Sets the trace of the whole process.
     void setTraceOptions(const Corvane_ConnectProperties& options);
     void getTraceOptions(Corvane_ConnectProperties& options);
-    /// Reads the stored trace settings again.
+    /// Reads the stored trace settings again: without `force`, only if they have changed.
     void refreshTraceOptions(bool force);
-    /// Hands the trace to a function in place of its file; null ends that.
+    /// Hands the trace to a function in place of its file. Call `setTraceOptions` first: it takes the function away
+    /// again. Null goes back to the stored settings; unless they switch the trace on, it is off then.
     void setTracewriter(TraceWriterFunction writer);
     Corvane_Profile* getProfile();
 
@@ -1584,7 +1637,8 @@ protected:
     const PassportHandler* m_handler;
 };
 
-/// The observed call with all its requests, which count from 0. An unknown `trip` reads as 0. Times are microseconds.
+/// The observed call with all its requests. `trip` is the number of a request, from 0; for an unknown one the getters
+/// return 0. Times are microseconds.
 class CORVANE_API Corvane_PassportExitData : public Corvane_PassportEventData {
 public:
     std::uint64_t getEnterMicroSecStamp() const;
@@ -1612,7 +1666,7 @@ private:
     explicit Corvane_PassportExitData(const PassportHandler* handler);
 };
 
-// ---- Classes without support. Nothing hands them out.
+// ---- Unsupported classes. No call returns one.
 
 /// Its methods do nothing, and return `CORVANE_NOT_OK` or null.
 class CORVANE_API Corvane_BatchPreparedStatement {
@@ -1655,12 +1709,13 @@ private:
 
 // ---- The runtime
 
-/// Returns the runtime of the process, which the first call makes; null when there is no memory for it. The buffer for
-/// an error text may be null, and is never written.
+/// Returns the runtime of the process, which the first call makes; null when memory runs out. The buffer for an error
+/// text may be null, and is never written.
 CORVANE_API Corvane::Runtime* GetClientRuntime(char* errorText, int errorTextSize);
 
-/// Returns the very same runtime.
+/// Returns what `GetClientRuntime` does.
 CORVANE_API Corvane::Runtime* GetSingleThreadClientRuntime(char* errorText, int errorTextSize);
 
-/// Destroys the runtime, if there is one. For the moment after the last environment has gone: nobody may use it now.
+/// Destroys the runtime, if there is one. Call it only after the last environment has gone: nobody may use the runtime
+/// then.
 extern "C" CORVANE_API void Corvane_DetachDynamicLibrary();
