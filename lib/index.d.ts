@@ -21,7 +21,7 @@ export type Callback<Result = void> = (error: DriverError | null | undefined, re
 /** A value of a result. A DECIMAL, and an integer from 2^53 on, is a string. */
 export type Value = null | boolean | number | string | Buffer;
 
-/** Stands for a parameter of a prepared statement whose value comes by `Statement.sendParameterData`. */
+/** Given in place of a parameter whose value comes by `Statement.sendParameterData`. For prepared statements only. */
 export interface StreamedParameter {
     sendParameterData: true;
 }
@@ -94,7 +94,7 @@ export interface ConnectProperties {
     maxPoolSize?: number;
     /** Seconds after its opening from which a session is no longer pooled; 0 for no limit. */
     connectionLifetime?: number;
-    /** Seconds that a session may be idle in the implicit pool; 0 for no limit. */
+    /** Seconds that a session may be idle in the implicit pool; 0 for no limit. It is closed when the pool is next used. */
     maxPooledIdleTime?: number;
     /** Keeps sessions apart in the pool whose properties are otherwise equal. */
     poolKey?: string;
@@ -123,7 +123,7 @@ export interface ConnectProperties {
     activeStatementDropError?: boolean;
     /** Whether calls of a result set that overlap are refused. Default true. */
     safeConcurrentResultSet?: boolean;
-    /** Whether calls of a statement that overlap are refused. Default true. */
+    /** Whether calls that would disturb a running execution are refused; further `exec` calls wait. Default true. */
     safeConcurrentStatement?: boolean;
 
     /** For the whole process: calls run in the event loop's own thread pool. */
@@ -157,7 +157,7 @@ export interface PoolProperties {
     poolCapacity?: number;
     /** The most connections, idle or in use. */
     maxConnectedOrPooled?: number;
-    /** Seconds after which an idle connection is closed. */
+    /** Seconds after which an idle connection is closed. That happens when the pool is next used. */
     maxPooledIdleTime?: number;
     /**
      * Milliseconds that `getConnection` waits when all connections are in use. Only half of the workers may wait, so
@@ -178,13 +178,13 @@ export interface ExecuteOptions {
 export interface ExecOptions extends ExecuteOptions {
     /** Each row is an array. */
     rowsAsArray?: boolean;
-    /** The columns of each table stand in an object of their own, under the table's name. */
+    /** The columns of each table are in an object of their own, under the table's name. */
     nestTables?: boolean;
     /** Whole seconds after which this execution is cancelled; 0 for never. */
     queryTimeout?: number;
 }
 
-/** Options without parameters need `null` in their place. */
+/** To give options but no parameters, pass `null` as parameters. */
 interface Executes<Arguments extends unknown[], Options, Result, Params = Parameters> {
     <T = Result>(...args: [...Arguments, callback: Callback<T>]): void;
     <T = Result>(...args: [...Arguments, params: Params, callback: Callback<T>]): void;
@@ -198,7 +198,10 @@ interface Executes<Arguments extends unknown[], Options, Result, Params = Parame
 export class Connection {
     private constructor();
 
-    /** Opens the session, with these properties or with those given before. */
+    /**
+     * Opens the session, with these properties, which replace all that were given before (also `databaseName`), or with
+     * those given before.
+     */
     connect(properties?: ConnectProperties | string): void;
     connect(callback: Callback): void;
     connect(properties: ConnectProperties | string, callback: Callback): void;
@@ -231,7 +234,7 @@ export class Connection {
     /** Makes the call that is running on this connection fail. The connection stays usable. */
     cancel(callback?: Callback): void;
     cancel(options: { abortTimeout?: number }, callback?: Callback): void;
-    /** The same, and calls that are made until it has ended are refused. */
+    /** Does what `cancel` does, and calls that are made until the running one has ended are refused. */
     abort(callback?: Callback): void;
 
     /** Drops the statements, rolls back and sets `isolationLevel`. Temporary tables and auto-commit stay as they are. */
@@ -321,7 +324,7 @@ export class Statement {
 export class ResultSet {
     private constructor();
 
-    /** Moves to the next row; false behind the last. */
+    /** Moves to the next row; false after the last. */
     next(): boolean;
     next(callback: Callback<boolean>): void;
     /** False when `next` has its row in memory, and so needs no callback. */
@@ -414,16 +417,16 @@ export function getOpenConnectionCount(): number;
 
 /** How many calls of connections with this `threadPoolKey` may run at once; without a key, of each other key. */
 export function setThreadPoolLimit(limit: number, key?: string): void;
-/** Takes such a limit back. */
+/** Removes the limit that `setThreadPoolLimit` has set. */
 export function unsetThreadPoolLimit(key?: string): void;
 /** The calls of a key that are running; with the empty key, of all. */
 export function getAsyncRunning(key: string): number;
-/** Those that no worker has looked at yet. */
+/** The calls that no worker has looked at yet. */
 export function getAsyncWaiting(key: string): number;
-/** Those that are held back by a limit. */
+/** The calls that are held back by a limit. */
 export function getAsyncBlocked(key: string): number;
 
-/** The number of worker threads. */
+/** The number of the pool's threads: two more than there are workers. */
 export function getThreadCount(): number;
 /** Whether a further worker is started when no call has made progress for a while. */
 export function setDeadlockPreventionEnabled(enabled: boolean): void;
