@@ -52,17 +52,19 @@ void DataValueCollection::completeValue(dqapi_stmt* stmt, std::size_t column) {
     const auto index = static_cast<std::int32_t>(column);
     dqapi_data_value larger = m_values[column];
     dqapi_data_value whole{};
-    if (g_api.vexel_get_column(stmt, index, &whole) == 0 || whole.type != larger.type ||
-        *whole.length != *larger.length) {
+    if (g_api.vexel_get_column(stmt, index, &whole) == 0 || whole.type != larger.type || isNull(whole)) {
         return;
     }
-    std::unique_ptr<char[]> buffer(new (std::nothrow) char[*whole.length]);
+    const std::string_view bytes = bytesOf(whole);
+    if (bytes.size() != *larger.length) {
+        return;
+    }
+    std::unique_ptr<char[]> buffer(new (std::nothrow) char[bytes.size()]);
     if (!buffer) {
         return;
     }
     larger.buffer = buffer.get();
-    larger.buffer_size = *whole.length;
-    std::copy_n(whole.buffer, larger.buffer_size, larger.buffer);
+    larger.buffer_size = bytes.copy(larger.buffer, bytes.size());
     if (g_api.vexel_bind_column(stmt, index, &larger) != 0) {
         m_values[column] = larger;
         m_arrays[column].buffer = std::move(buffer);
@@ -80,7 +82,9 @@ bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, const Co
         return false;
     }
     for (const ColumnInfo& column : columns) {
-        if (!values.append(column.type, bufferSizeFor(column, lobBindSize), rowSetSize)) {
+        // The type in the database may be narrower: a boolean of one byte may come in 32 bits.
+        const std::size_t bufferSize = std::max(bufferSizeFor(column, lobBindSize), widthOf(column.type));
+        if (!values.append(column.type, bufferSize, rowSetSize)) {
             return false;
         }
     }

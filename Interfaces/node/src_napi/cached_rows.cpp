@@ -1,9 +1,10 @@
 #include "Interfaces/node/src_napi/cached_rows.hpp"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 #include <utility>
+
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -25,10 +26,11 @@ std::size_t expectedLength(const dqapi_data_value& value) {
 std::int64_t getPerRowDataEstimate(const DataValueCollection& boundValues) {
     std::int64_t weighted = 0;
     for (const dqapi_data_value& value : boundValues) {
-        if (!std::in_range<std::int32_t>(value.buffer_size) || !std::in_range<std::int32_t>(*value.length)) {
+        const std::size_t length = isNull(value) ? 0 : bytesOf(value).size();
+        if (!std::in_range<std::int32_t>(value.buffer_size) || !std::in_range<std::int32_t>(length)) {
             return -1;
         }
-        weighted += static_cast<std::int64_t>(expectedLength(value) + 3 * *value.length);
+        weighted += static_cast<std::int64_t>(expectedLength(value) + 3 * length);
     }
     return weighted >> 2;
 }
@@ -95,19 +97,18 @@ bool CachedRows::cacheFromBindColRow(ErrorInfo& error, bool& full) {
             *entry++ = {0, 0};
             continue;
         }
-        const std::size_t length = *value.length;
-        if (length > _block_size - _write_offset) {
+        const std::string_view bytes = bytesOf(value);
+        if (bytes.size() > _block_size - _write_offset) {
             full = true;
             return false;
         }
-        if (length > value.buffer_size) {
+        if (bytes.size() > value.buffer_size) {
             getErrorMsg(AddonError::InternalError, "Internal Error: length > buffer_size in moveBindColRowToCachedRows",
                         error);
             return false;
         }
-        *entry++ = {static_cast<std::int32_t>(_write_offset), static_cast<std::int32_t>(length)};
-        std::memcpy(_block.get() + _write_offset, value.buffer, length);
-        _write_offset += length;
+        *entry++ = {static_cast<std::int32_t>(_write_offset), static_cast<std::int32_t>(bytes.size())};
+        _write_offset += bytes.copy(_block.get() + _write_offset, bytes.size());
     }
     ++_count;
     return true;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "Interfaces/node/dqapi/dqapi.h"
@@ -24,6 +25,41 @@ constexpr bool nativeTypeIsLob(dqapi_native_type type) {
 constexpr bool nativeTypeIsString(dqapi_native_type type) {
     return type == NATIVE_VARCHAR || type == NATIVE_CHAR || type == NATIVE_LONG_VARCHAR || type == NATIVE_CHAR_ALT ||
            type == NATIVE_NCHAR || type == NATIVE_NCHAR_ALT || type == NATIVE_NVARCHAR || type == NATIVE_LONG_NVARCHAR;
+}
+
+/// The bytes of a number of this type; 0 for a type without numbers.
+constexpr std::size_t widthOf(dqapi_data_type type) {
+    switch (type) {
+    case A_DOUBLE:
+    case A_VAL64:
+    case A_UVAL64: return 8;
+    case A_FLOAT:
+    case A_VAL32:
+    case A_UVAL32: return 4;
+    case A_VAL16:
+    case A_UVAL16: return 2;
+    case A_VAL8:
+    case A_UVAL8: return 1;
+    default: return 0;
+    }
+}
+
+// What a value may lack
+
+/// A value without an indicator isn't NULL. A number without a buffer passes for NULL: it is only described.
+inline bool isNull(const dqapi_data_value& value) {
+    return (value.is_null != nullptr && *value.is_null != 0) || (value.buffer == nullptr && widthOf(value.type) != 0);
+}
+
+/// An empty value may come without a buffer, and a text without a length. The length of a number need not be set.
+inline std::string_view bytesOf(const dqapi_data_value& value) {
+    if (value.buffer == nullptr) {
+        return "";
+    }
+    if (const std::size_t width = widthOf(value.type); width != 0) {
+        return {value.buffer, width};
+    }
+    return {value.buffer, value.length != nullptr ? *value.length : std::strlen(value.buffer)};
 }
 
 /// Whether a JavaScript number holds this integer and its neighbours exactly. Any other reaches JavaScript as text.

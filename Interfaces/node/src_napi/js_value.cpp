@@ -1,6 +1,5 @@
 #include "Interfaces/node/src_napi/js_value.hpp"
 
-#include <cstring>
 #include <string>
 
 #include "Interfaces/node/src_napi/bound_columns.hpp"
@@ -9,18 +8,6 @@
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
-
-bool isNull(const dqapi_data_value& value) {
-    return value.is_null != nullptr && *value.is_null != 0;
-}
-
-/// An empty value may come without a buffer, a text without a length.
-std::string_view bytesOf(const dqapi_data_value& value) {
-    if (value.buffer == nullptr) {
-        return "";
-    }
-    return {value.buffer, value.length != nullptr ? *value.length : std::strlen(value.buffer)};
-}
 
 Napi::Value fail(Napi::Env env, AddonError code, ErrorInfo& error) {
     getErrorMsg(code, error);
@@ -65,8 +52,7 @@ Napi::Value smallIntegerValue(Napi::Env env, const dqapi_data_value& value, dqap
 
 Napi::Value getReturnValue(Napi::Env env, const dqapi_data_value& value, dqapi_native_type nativeType,
                            ErrorInfo& error) {
-    // A number without a buffer is the bare description of a parameter.
-    if (isNull(value) || (value.buffer == nullptr && value.type >= A_DOUBLE && value.type <= A_FLOAT)) {
+    if (isNull(value)) {
         return env.Null();
     }
     switch (value.type) {

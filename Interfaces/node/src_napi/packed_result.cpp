@@ -78,23 +78,35 @@ bool appendNames(Builder& builder, const ColumnInfos& columns, bool nestTables) 
     return true;
 }
 
-/// Asks the library for one value of the row that its cursor stands on.
-bool appendSingleValue(Builder& builder, dqapi_stmt* stmt, std::int32_t index, const ColumnInfo& column) {
-    dqapi_data_value value{};
-    if (g_api.vexel_get_column(stmt, index, &value) == 0) {
-        getErrorMsgRetrievingData(builder.error());
-        return false;
-    }
-    if (*value.is_null != 0) {
+bool failToRetrieve(Builder& builder) {
+    getErrorMsgRetrievingData(builder.error());
+    return false;
+}
+
+/// Appends a value that the library has handed out singly.
+bool appendSingleValue(Builder& builder, const dqapi_data_value& value, const ColumnInfo& column) {
+    if (isNull(value)) {
         builder.appendNullValue();
         return true;
     }
-    return appendValue(builder, value.type, value.buffer, *value.length, column);
+    const std::string_view bytes = bytesOf(value);
+    return appendValue(builder, value.type, bytes.data(), bytes.size(), column);
 }
 
-/// A value that was longer than its buffer can be had only while the cursor stands on its row: the last of the row set.
+/// Appends a value that was longer than its buffer. It can be had only while the cursor is on its row, the last of the
+/// row set. Should the cursor be on another, the length tells: all values before this one did fit.
+bool appendCutValue(Builder& builder, dqapi_stmt* stmt, std::int32_t index, std::size_t length,
+                    const ColumnInfo& column) {
+    dqapi_data_value value{};
+    if (g_api.vexel_get_column(stmt, index, &value) == 0 || isNull(value) || bytesOf(value).size() != length) {
+        return failToRetrieve(builder);
+    }
+    return appendSingleValue(builder, value, column);
+}
+
+/// `stmt` is null unless this is the last row of the row set.
 bool appendBoundRow(Builder& builder, const ColumnInfos& columns, const DataValueCollection& bound, std::size_t row,
-                    dqapi_stmt* standingOnRow) {
+                    dqapi_stmt* stmt) {
     auto column = columns.begin();
     for (const dqapi_data_value& values : bound) {
         const std::size_t length = values.length[row];
@@ -104,11 +116,10 @@ bool appendBoundRow(Builder& builder, const ColumnInfos& columns, const DataValu
             if (!appendValue(builder, values.type, values.buffer + row * values.buffer_size, length, *column)) {
                 return false;
             }
-        } else if (standingOnRow == nullptr) {
-            getErrorMsgRetrievingData(builder.error());
-            return false;
-        } else if (!appendSingleValue(builder, standingOnRow, static_cast<std::int32_t>(column - columns.begin()),
-                                      *column)) {
+        } else if (stmt == nullptr) {
+            return failToRetrieve(builder);
+        } else if (const auto index = static_cast<std::int32_t>(column - columns.begin());
+                   !appendCutValue(builder, stmt, index, length, *column)) {
             return false;
         }
         ++column;
@@ -118,8 +129,11 @@ bool appendBoundRow(Builder& builder, const ColumnInfos& columns, const DataValu
 
 bool appendUnboundRow(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt) {
     std::int32_t index = 0;
-    return std::all_of(columns.begin(), columns.end(),
-                       [&](const ColumnInfo& column) { return appendSingleValue(builder, stmt, index++, column); });
+    return std::all_of(columns.begin(), columns.end(), [&](const ColumnInfo& column) {
+        dqapi_data_value value{};
+        return g_api.vexel_get_column(stmt, index++, &value) != 0 ? appendSingleValue(builder, value, column)
+                                                                  : failToRetrieve(builder);
+    });
 }
 
 bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt, std::uint32_t rowSetSize,
@@ -133,7 +147,10 @@ bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt
         return false;
     }
     while (g_api.vexel_fetch_next(stmt) != 0) {
-        const std::int32_t rows = g_api.vexel_fetched_rows(stmt);
+        const std::int32_t rows = g_api.vexel_fetched_rows(stmt);  // 0 is not the end
+        if (rows < 0) {
+            return failToRetrieve(builder);
+        }
         for (std::int32_t row = 0; row < rows; ++row) {
             if (!(binds ? appendBoundRow(builder, columns, bound, row, row == rows - 1 ? stmt : nullptr)
                         : appendUnboundRow(builder, columns, stmt))) {

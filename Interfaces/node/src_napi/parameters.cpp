@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
@@ -44,7 +45,7 @@ std::size_t outputBufferSize(dqapi_data_type type, std::size_t maxSize) {
     if (maxSize >= std::numeric_limits<std::size_t>::max() / width) {
         throw std::bad_alloc();
     }
-    return width * maxSize + 1;
+    return std::max(width * maxSize + 1, widthOf(type));
 }
 
 }  // namespace

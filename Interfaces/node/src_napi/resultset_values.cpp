@@ -6,6 +6,7 @@
 
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/js_value.hpp"
@@ -359,7 +360,7 @@ std::int32_t ResultSet::getDataAfterBoundCol(const GetDataBaton& baton, ErrorInf
 Napi::Value ResultSet::getValueLength(Arguments info) {
     dqapi_data_info value{};
     return getDataInfo(info, "getValueLength(colIndex)", value)
-               ? Napi::Number::New(info.Env(), static_cast<std::int32_t>(value.data_size))
+               ? Napi::Number::New(info.Env(), static_cast<double>(value.data_size))
                : info.Env().Undefined();
 }
 
@@ -386,7 +387,7 @@ bool ResultSet::getDataInfo(Arguments info, const char* function, dqapi_data_inf
     } else if (!checkBoundColRowValid(info, kNoCallback)) {
         return false;
     } else if (const dqapi_data_value* const value = getBoundOrCachedCol(column, error)) {
-        result = {value->type, *value->is_null, *value->is_null != 0 ? 0 : *value->length};
+        result = {value->type, *value->is_null, *value->is_null != 0 ? 0 : bytesOf(*value).size()};
     }
     checkError(info.Env(), error);
     return !error.failed();

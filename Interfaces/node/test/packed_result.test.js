@@ -107,6 +107,7 @@ testBothWays('gives an error instead of a part of a result', async (t, run) => {
     for (const [entryPoint, text, sql, expected] of [
         ['vexel_fetch_next', 'injected', 'SELECT 1', { code: -77, message: 'injected' }],
         ['vexel_fetch_next', null, 'SELECT 1', addonError(-20008, 'An error occurred')],
+        ['vexel_fetched_rows', 'injected', 'SELECT 1', NOT_RETRIEVED],
         ['vexel_get_column', 'injected', "SELECT x'00'", NOT_RETRIEVED],
         ['vexel_get_column', 'injected', 'SELECT s FROM t', NOT_RETRIEVED],
         ['vexel_bind_column', 'injected', 'SELECT s FROM t', addonError(-20017, 'Allocation Failed')],
