@@ -14,18 +14,12 @@ namespace {
 /// A result that is known to be no longer than this isn't worth a cache.
 constexpr std::int32_t kMostRowsWithoutCache = 3;
 
-/// Reads the outcome of a call that moves on. It returns 0 at the end as it does for a failure: only the code tells.
-void readOutcomeOfMove(dqapi_connection* connection, bool moved, std::int32_t endCode, ErrorInfo& error) {
-    if (moved) {
-        getErrorMsg(connection, error);
-    } else if (const std::int32_t code = g_api.vexel_error(connection, nullptr, 0); code != DQAPI_OK) {
-        error.code = code;
-        if (code != DQAPI_NO_MORE_ROWS && code != endCode) {
-            getFailureMsg(connection, error);
-        }
-    }
-    if (error.code == DQAPI_NO_MORE_ROWS || error.code == endCode) {
-        error = {};
+/// Reads the outcome of a call that moves on. Only the code tells: the end looks like a failure, and a success may have
+/// a text.
+void readOutcomeOfMove(dqapi_connection* connection, std::int32_t endCode, ErrorInfo& error) {
+    const std::int32_t code = g_api.vexel_error(connection, nullptr, 0);
+    if (code != DQAPI_OK && code != DQAPI_NO_MORE_ROWS && code != endCode) {
+        getFailureMsg(connection, error);
     }
 }
 
@@ -107,8 +101,11 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
 }
 
 bool ResultSet::nextWorkFetchOneRow(Connection& connection, ErrorInfo& error) {
-    const bool fetched = g_api.vexel_fetch_next(_stmt) != 0;
-    readOutcomeOfMove(connection.handle(), fetched, DQAPI_NO_MORE_ROWS, error);
+    bool fetched = false;
+    do {  // a fetch that brings no row is not the end
+        fetched = g_api.vexel_fetch_next(_stmt) != 0;
+        readOutcomeOfMove(connection.handle(), DQAPI_NO_MORE_ROWS, error);
+    } while (fetched && !error.failed() && g_api.vexel_fetched_rows(_stmt) == 0);
     _is_behind_last_row = !fetched && !error.failed();
     if (fetched) {
         _bound_values.completeCutValues(_stmt);
@@ -196,7 +193,7 @@ bool ResultSet::moveToNextResult(Connection& connection, ErrorInfo& error) {
     _is_behind_last_row = false;
     leaveBoundColumnMode();
     const bool moved = g_api.vexel_get_next_result(_stmt) != 0;
-    readOutcomeOfMove(connection.handle(), moved, DQAPI_NO_MORE_RESULTS, error);
+    readOutcomeOfMove(connection.handle(), DQAPI_NO_MORE_RESULTS, error);
 
     ColumnInfos columns;
     if (!moved || fetchColumnInfos(_stmt, columns, &_has_lobs, error) < 0) {
