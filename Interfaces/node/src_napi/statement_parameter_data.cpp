@@ -37,20 +37,26 @@ namespace {
 /// Fetches a large object of which the execution has left only the length. A failure leaves `value` as it was, or the
 /// next call would take it for empty.
 bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, Parameter& value) {
-    if (!parameterIsLob(type) || value.length <= value.bufferSize()) {
+    if (!parameterIsLob(type) || value.isNull != 0 || value.length <= value.bufferSize()) {
         return true;
     }
     const std::size_t size = type == NATIVE_LONG_BINARY    ? value.length
                              : type == NATIVE_LONG_VARCHAR ? value.length + 1
                                                            : value.length * 4 + 1;
     Parameter whole;
-    const std::int32_t bytesRead = g_api.vexel_get_param_data(stmt, index, 0, whole.allocate(size), size);
-    if (bytesRead < 0) {
-        return false;
-    }
     whole.type = value.type;
-    whole.isNull = value.isNull;
-    whole.length = bytesRead;
+    char* const buffer = whole.allocate(size);
+    while (whole.length < value.length) {
+        const std::int32_t bytesRead =
+            g_api.vexel_get_param_data(stmt, index, whole.length, buffer + whole.length, size - whole.length);
+        if (bytesRead < 0) {
+            return false;
+        }
+        if (bytesRead == 0) {
+            break;
+        }
+        whole.length += bytesRead;
+    }
     value = std::move(whole);
     return true;
 }
