@@ -84,11 +84,11 @@ void getErrorMsg(dqapi_connection* connection, ErrorInfo& error) {
     if (length == 0) {
         return;
     }
-    // Both texts have a NUL behind the room that the library is given, whether or not it writes one itself.
-    std::string message(length, '\0');
+    // The length need not count the NUL. Both texts have another one after the room that the library is given.
+    std::string message(length + 1, '\0');
     char sqlState[7] = {};
     g_api.vexel_sqlstate(connection, sqlState, sizeof sqlState - 1);
-    const std::int32_t code = g_api.vexel_error(connection, message.data(), length);
+    const std::int32_t code = g_api.vexel_error(connection, message.data(), message.size());
     message.resize(std::strlen(message.c_str()));
     error = {code, std::move(message), sqlState};
 }
