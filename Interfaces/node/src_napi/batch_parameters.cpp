@@ -68,17 +68,20 @@ dqapi_data_value BatchColumn::layOut() {
     return {slots, m_maxLength, m_lengths.data(), m_type, m_nulls.data(), 0};
 }
 
+bool BatchParameters::describe(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error) {
+    // With server types, only the values that had a parameter then have become columns.
+    return describeParameters(connection, stmt, descriptions, error) &&
+           checkParameterCount(error, valuesPerRow, descriptions) &&
+           checkParameterCount(error, inputs.size(), descriptions);
+}
+
 bool BatchParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error) {
     auto nextInput = inputs.begin();
-    for (std::int32_t index = 0, count = g_api.vexel_num_params(stmt); index < count; ++index) {
-        dqapi_bind_data binding{};
-        if (g_api.vexel_describe_bind_param(stmt, index, &binding) == 0) {
-            getFailureMsg(connection, error);
-            return false;
-        }
-        const bool hasValues = isInput(binding.direction) && nextInput != inputs.end();
-        binding.value = (hasValues ? *nextInput++ : outputs.emplace_back(nullColumn(rowCount))).layOut();
-        if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
+    std::int32_t index = 0;
+    for (dqapi_bind_data binding : descriptions) {
+        binding.value =
+            (isInput(binding.direction) ? *nextInput++ : outputs.emplace_back(nullColumn(rowCount))).layOut();
+        if (g_api.vexel_bind_param(stmt, index++, &binding) == 0) {
             getFailureMsg(connection, error);
             return false;
         }

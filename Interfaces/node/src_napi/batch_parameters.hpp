@@ -38,8 +38,12 @@ struct BatchParameters {
     std::uint32_t valuesPerRow = 0;
     std::vector<BatchColumn> inputs;
     std::list<BatchColumn> outputs;  ///< Nobody reads them; they only replace the bindings of an earlier execution.
+    ParameterDescriptions descriptions;
 
-    /// Binds column i to the i-th input parameter, of which there must be as many. Under the connection's lock.
+    /// Whether there is a column for each input parameter. This and `bind` need the connection's lock.
+    bool describe(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error);
+
+    /// Binds column i to the i-th input parameter. After `describe`.
     bool bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error);
 };
 

@@ -130,15 +130,19 @@ bool BatchRows::checkColumnTypes(const std::vector<dqapi_bind_param_info>& descr
 
 bool BatchRows::getBindParameters(BatchParameters& parameters, dqapi_stmt* stmt, ErrorInfo& error) {
     if (!m_isConverted) {
-        const std::vector<InputDescription> inputs = m_useServerTypes ? describeInputs(stmt) : decltype(inputs)();
+        ParameterDescriptions inputs;
+        if (m_useServerTypes && !describeInputs(stmt, inputs, error)) {
+            return false;
+        }
         const std::size_t given = m_parameters.valuesPerRow;
         startColumns(m_useServerTypes ? std::min(given, inputs.size()) : given);
         const bool isComplete = forEachValue([&](std::size_t column, const Napi::Value& value, JSType type) {
             if (column >= m_parameters.inputs.size()) {
                 return true;
             }
-            const Conversion outcome = m_useServerTypes ? convert(column, value, type, inputs[column].type, kNoTypeHint)
-                                                        : convert(column, value, type, std::nullopt, m_hints[column]);
+            const Conversion outcome = m_useServerTypes
+                                           ? convert(column, value, type, inputs[column].value.type, kNoTypeHint)
+                                           : convert(column, value, type, std::nullopt, m_hints[column]);
             return outcome == Conversion::Incompatible ? refuseColumn(column, error) : outcome == Conversion::Done;
         });
         if (!isComplete) {

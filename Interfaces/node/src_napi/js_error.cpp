@@ -66,12 +66,6 @@ void throwError(const Napi::CallbackInfo& info, AddonError code, std::string mes
     throwError(info, error, callbackIndex);
 }
 
-void throwError(const Napi::CallbackInfo& info, dqapi_connection* connection, int callbackIndex) {
-    ErrorInfo error;
-    getFailureMsg(connection, error);
-    throwError(info, error, callbackIndex);
-}
-
 void throwErrorIP(const Napi::CallbackInfo& info, int index, std::string_view function, std::string_view expected,
                   std::string_view received, int callbackIndex) {
     ErrorInfo error;

@@ -29,7 +29,6 @@ void throwError(const Napi::CallbackInfo& info, const ErrorInfo& error, int call
 /// The same for the records that `getErrorMsg` and `getErrorMsgIP` make.
 void throwError(const Napi::CallbackInfo& info, AddonError code, int callbackIndex);
 void throwError(const Napi::CallbackInfo& info, AddonError code, std::string message, int callbackIndex);
-void throwError(const Napi::CallbackInfo& info, dqapi_connection* connection, int callbackIndex);
 void throwErrorIP(const Napi::CallbackInfo& info, int index, std::string_view function, std::string_view expected,
                   std::string_view received, int callbackIndex);
 

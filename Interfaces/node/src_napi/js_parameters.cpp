@@ -216,14 +216,16 @@ bool takeByPosition(const Napi::Array& values, ParameterList& list, dqapi_stmt* 
                     ErrorInfo& error) {
     constexpr std::size_t kMostReserved = 1024;  // an array's length says nothing about what it holds
     std::size_t count = values.Length();
-    std::vector<InputDescription> inputs;
+    ParameterDescriptions inputs;
     if (useServerTypes) {
-        inputs = describeInputs(stmt);
+        if (!describeInputs(stmt, inputs, error)) {
+            return false;
+        }
         count = std::min(count, inputs.size());
     }
     list.reserve(std::min(count, kMostReserved));
     for (std::uint32_t index = 0; index < count; ++index) {
-        const auto serverType = useServerTypes ? std::optional(inputs[index].type) : std::nullopt;
+        const auto serverType = useServerTypes ? std::optional(inputs[index].value.type) : std::nullopt;
         if (!append(list, values.Get(index), serverType, index, error)) {
             return false;
         }
@@ -237,9 +239,9 @@ struct NamedParameter {
     std::optional<dqapi_data_type> serverType;
 };
 
-std::vector<NamedParameter> namedParameters(const std::vector<dqapi_bind_param_info>& descriptions, dqapi_stmt* stmt,
-                                            bool useServerTypes) {
-    const std::vector<InputDescription> inputs = useServerTypes ? describeInputs(stmt) : decltype(inputs)();
+/// `inputs` has the server types, if they are to be used.
+std::vector<NamedParameter> namedParameters(const std::vector<dqapi_bind_param_info>& descriptions,
+                                            const ParameterDescriptions& inputs) {
     std::vector<NamedParameter> named;
     for (std::size_t index = 0; index < descriptions.size(); ++index) {
         const dqapi_bind_param_info& description = descriptions[index];
@@ -247,18 +249,23 @@ std::vector<NamedParameter> namedParameters(const std::vector<dqapi_bind_param_i
             continue;
         }
         NamedParameter& parameter = named.emplace_back(NamedParameter{index, description.name, std::nullopt});
-        const auto input = std::ranges::find_if(inputs, [&](const InputDescription& candidate) {
+        const auto input = std::ranges::find_if(inputs, [&](const dqapi_bind_data& candidate) {
             return candidate.name != nullptr && candidate.name == parameter.name;
         });
         if (input != inputs.end()) {
-            parameter.serverType = input->type;
+            parameter.serverType = input->value.type;
         }
     }
     return named;
 }
 
-bool takeByName(const Napi::Object& values, ParameterList& list, const std::vector<NamedParameter>& parameters,
-                bool useServerTypes, ErrorInfo& error) {
+bool takeByName(const Napi::Object& values, ParameterList& list, const std::vector<dqapi_bind_param_info>& descriptions,
+                dqapi_stmt* stmt, bool useServerTypes, ErrorInfo& error) {
+    ParameterDescriptions inputs;
+    if (useServerTypes && !describeInputs(stmt, inputs, error)) {
+        return false;
+    }
+    const std::vector<NamedParameter> parameters = namedParameters(descriptions, inputs);
     // Only what a for-in loop lists is a value: a parameter named "constructor" mustn't find that of `Object`.
     const Napi::Array keys = values.GetPropertyNames();
     if (keys.IsEmpty()) {
@@ -323,8 +330,7 @@ bool getInputParameters(const Napi::Value& values, ParameterList& list,
         }
         const bool taken = values.IsArray()
                                ? takeByPosition(values.As<Napi::Array>(), list, stmt, useServerTypes, error)
-                               : takeByName(values.As<Napi::Object>(), list,
-                                            namedParameters(descriptions, stmt, useServerTypes), useServerTypes, error);
+                               : takeByName(values.As<Napi::Object>(), list, descriptions, stmt, useServerTypes, error);
         return taken && canRunJavaScript(values.Env());
     } catch (const std::bad_alloc&) {
         getErrorMsg(AddonError::AllocationFailed, error);

@@ -12,15 +12,13 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-std::int32_t parameterCount(dqapi_stmt* stmt) {
-    return std::max(g_api.vexel_num_params(stmt), 0);
-}
-
-/// All zero when the library fails; binding the parameter reports that later.
-dqapi_bind_data describe(dqapi_stmt* stmt, std::int32_t index) {
-    dqapi_bind_data description{};
-    g_api.vexel_describe_bind_param(stmt, index, &description);
-    return description;
+/// False when the library fails.
+bool describe(dqapi_stmt* stmt, ParameterDescriptions& descriptions) {
+    descriptions.assign(std::max(g_api.vexel_num_params(stmt), 0), {});
+    std::int32_t index = 0;
+    return std::ranges::all_of(descriptions, [&](dqapi_bind_data& description) {
+        return g_api.vexel_describe_bind_param(stmt, index++, &description) != 0;
+    });
 }
 
 /// Stores the text in `input`, or its NULL, as a 32-bit integer. Blanks may stand before the number, nothing behind it.
@@ -91,48 +89,47 @@ void copyParameters(ParameterList& destination, const ParameterList& source) {
     destination = std::move(copies);
 }
 
-bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, ErrorInfo& error) {
-    list = ParameterList(parameterCount(stmt));
-    for (std::int32_t index = 0; index < std::ssize(list); ++index) {
-        dqapi_bind_data description{};
-        if (g_api.vexel_describe_bind_param(stmt, index, &description) == 0) {
-            getFailureMsg(connection, error);
-            return false;
-        }
-        list[index].type = description.value.type;
+bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterDescriptions& descriptions,
+                        ErrorInfo& error) {
+    if (!describe(stmt, descriptions)) {
+        getFailureMsg(connection, error);
+        return false;
     }
     return true;
 }
 
-std::vector<InputDescription> describeInputs(dqapi_stmt* stmt) {
-    std::vector<InputDescription> inputs;
-    const std::int32_t count = parameterCount(stmt);
-    inputs.reserve(count);
-    for (std::int32_t index = 0; index < count; ++index) {
-        const dqapi_bind_data description = describe(stmt, index);
-        if (isInput(description.direction)) {
-            inputs.push_back({index, description.value.type, description.name});
-        }
+bool describeInputs(dqapi_stmt* stmt, ParameterDescriptions& inputs, ErrorInfo& error) {
+    if (!describe(stmt, inputs)) {
+        getErrorMsg(AddonError::GeneralError, error);
+        return false;
     }
-    return inputs;
+    std::erase_if(inputs, [](const dqapi_bind_data& description) { return !isInput(description.direction); });
+    return true;
 }
 
-bool checkParameterCount(ErrorInfo& error, std::size_t given, dqapi_stmt* stmt) {
-    const std::size_t expected = describeInputs(stmt).size();
+ParameterList emptyValues(const ParameterDescriptions& descriptions) {
+    ParameterList list(descriptions.size());
+    for (std::size_t index = 0; index < list.size(); ++index) {
+        list[index].type = descriptions[index].value.type;
+    }
+    return list;
+}
+
+bool checkParameterCount(ErrorInfo& error, std::size_t given, const ParameterDescriptions& descriptions) {
+    const auto expected =
+        static_cast<std::size_t>(std::ranges::count_if(descriptions, isInput, &dqapi_bind_data::direction));
     if (given != expected) {
         getErrorMsg(given > expected ? AddonError::TooManyParameters : AddonError::NotEnoughParameters, error);
     }
     return given == expected;
 }
 
-std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqapi_stmt* stmt) {
-    bound = ParameterList(parameterCount(stmt));
+std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, const ParameterDescriptions& descriptions) {
+    bound = emptyValues(descriptions);
     auto nextInput = inputs.begin();
     for (std::int32_t index = 0; index < std::ssize(bound); ++index) {
-        const dqapi_bind_data description = describe(stmt, index);
         Parameter& parameter = bound[index];
-        parameter.type = description.value.type;
-        if (!isInput(description.direction) || nextInput == inputs.end()) {
+        if (!isInput(descriptions[index].direction) || nextInput == inputs.end()) {
             continue;
         }
         Parameter& input = *nextInput++;
@@ -151,8 +148,8 @@ std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqap
     return -1;
 }
 
-bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
-                    ParameterList& list, ErrorInfo& error, bool& needsData) {
+bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const ParameterDescriptions& descriptions,
+                    const std::vector<bool>* skipped, ParameterList& list, ErrorInfo& error, bool& needsData) {
     needsData = false;
     bool anyOutputOnly = false;
     for (std::int32_t index = 0; index < std::ssize(list); ++index) {
@@ -160,14 +157,12 @@ bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::v
             continue;
         }
         dqapi_bind_param_info info{};
-        dqapi_bind_data binding{};
-        if (g_api.vexel_get_bind_param_info(stmt, index, &info) == 0 ||
-            g_api.vexel_describe_bind_param(stmt, index, &binding) == 0) {
+        if (g_api.vexel_get_bind_param_info(stmt, index, &info) == 0) {
             getFailureMsg(connection, error);
             return false;
         }
         Parameter& parameter = list[index];
-        const dqapi_data_type describedType = binding.value.type;
+        dqapi_bind_data binding = descriptions[index];
         const bool isMarker = parameter.isStreamedMarker();
         // A marker with a buffer would pass for a value of its enormous length.
         if (isOutput(binding.direction) && !parameterIsLob(info.native_type) && !isMarker) {
@@ -175,7 +170,7 @@ bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::v
         }
         binding.value = parameter.record();
         if (isMarker) {
-            binding.value.type = describedType;
+            binding.value.type = descriptions[index].value.type;
             needsData = true;
         }
         anyOutputOnly = anyOutputOnly || binding.direction == DIRECTION_OUTPUT;
@@ -201,10 +196,11 @@ bool bindParameter(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList
     if (!parameter.isStreamedMarker()) {
         return true;
     }
+    dqapi_bind_data binding{};
+    const bool isDescribed = g_api.vexel_describe_bind_param(stmt, index, &binding) != 0;
     parameter.type = A_STRING;
-    dqapi_bind_data binding = describe(stmt, index);
     binding.value = parameter.record();
-    if (g_api.vexel_bind_param(stmt, index, &binding) == 0) {
+    if (!isDescribed || g_api.vexel_bind_param(stmt, index, &binding) == 0) {
         getFailureMsg(connection, error);
         return false;
     }
@@ -213,14 +209,16 @@ bool bindParameter(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList
 
 bool ExecutionParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
                                ErrorInfo& error) {
-    if (!checkParameterCount(error, inputs.size(), stmt)) {
+    ParameterDescriptions descriptions;
+    if (!describeParameters(connection, stmt, descriptions, error) ||
+        !checkParameterCount(error, inputs.size(), descriptions)) {
         return false;
     }
-    if (const std::int32_t unreadable = getBindParameters(inputs, bound, stmt); unreadable >= 0) {
+    if (const std::int32_t unreadable = getBindParameters(inputs, bound, descriptions); unreadable >= 0) {
         getErrorMsgInvalidParam(error, unreadable);
         return false;
     }
-    return bindParameters(connection, stmt, skipped, bound, error, needsData);
+    return bindParameters(connection, stmt, descriptions, skipped, bound, error, needsData);
 }
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -84,30 +84,31 @@ void setParamStringValue(Parameter& parameter, std::string_view text);
 
 void copyParameters(ParameterList& destination, const ParameterList& source);
 
-/// Replaces `list` by one empty value of the described type for each parameter.
-bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, ErrorInfo& error);
+/// What the library says of a statement's parameters. An execution asks for it once: were it to ask again and fail, a
+/// value could end up in the place of another.
+using ParameterDescriptions = std::vector<dqapi_bind_data>;
 
-/// An input or input/output parameter of a statement.
-struct InputDescription {
-    std::int32_t index;  ///< Among all parameters.
-    dqapi_data_type type;
-    const char* name;  ///< Null or the library's; lives as long as the statement.
-};
+bool describeParameters(dqapi_connection* connection, dqapi_stmt* stmt, ParameterDescriptions& descriptions,
+                        ErrorInfo& error);
 
-/// Needs no lock.
-std::vector<InputDescription> describeInputs(dqapi_stmt* stmt);
+/// Describes only the input and input/output parameters. Needs no lock. Without it the library's error may be that of
+/// another call, so a failure is always `GeneralError`.
+bool describeInputs(dqapi_stmt* stmt, ParameterDescriptions& inputs, ErrorInfo& error);
 
-/// Whether `given` is the number of the statement's input parameters.
-bool checkParameterCount(ErrorInfo& error, std::size_t given, dqapi_stmt* stmt);
+/// One empty value of the described type for each parameter.
+ParameterList emptyValues(const ParameterDescriptions& descriptions);
 
-/// Makes `bound` one value for each parameter of the statement, and moves the `inputs` into the places of the input
-/// parameters. Returns -1, or the index of an integer parameter whose text is no 32-bit integer.
-std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, dqapi_stmt* stmt);
+/// Whether `given` is the number of the input parameters.
+bool checkParameterCount(ErrorInfo& error, std::size_t given, const ParameterDescriptions& descriptions);
+
+/// Makes `bound` one value for each parameter, and moves the `inputs` into the places of the input parameters. Returns
+/// -1, or the index of an integer parameter whose text is no 32-bit integer.
+std::int32_t getBindParameters(ParameterList& inputs, ParameterList& bound, const ParameterDescriptions& descriptions);
 
 /// Gives output parameters their buffers and binds all that aren't marked in `skipped`, which may be null.
 /// `needsData` tells whether a streamed-parameter marker was among them.
-bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped,
-                    ParameterList& list, ErrorInfo& error, bool& needsData);
+bool bindParameters(dqapi_connection* connection, dqapi_stmt* stmt, const ParameterDescriptions& descriptions,
+                    const std::vector<bool>* skipped, ParameterList& list, ErrorInfo& error, bool& needsData);
 
 /// Binds the parameter for sending its pieces, if it is a streamed-parameter marker.
 bool bindParameter(dqapi_connection* connection, dqapi_stmt* stmt, ParameterList& list, std::int32_t index,
@@ -119,7 +120,7 @@ struct ExecutionParameters {
     ParameterList bound;     ///< What the C API points to.
     bool needsData = false;  ///< A marker was bound: the execution only announces pieces.
 
-    /// `checkParameterCount`, `getBindParameters` and `bindParameters` in a row.
+    /// `describeParameters`, `checkParameterCount`, `getBindParameters` and `bindParameters` in a row.
     bool bind(dqapi_connection* connection, dqapi_stmt* stmt, const std::vector<bool>* skipped, ErrorInfo& error);
 };
 

@@ -109,14 +109,14 @@ TEST(BatchParameters, ColumnsGoToTheInputParameters) {
         {DIRECTION_INPUT_OUTPUT, A_STRING, NATIVE_VARCHAR, 10},
     });
     BatchParameters batch;
-    batch.rowCount = 2;
+    batch.rowCount = batch.valuesPerRow = 2;
     for (const std::string name : {"a", "b"}) {
         BatchColumn& column = batch.inputs.emplace_back(batch.rowCount);
         column.append(textValue(name));
         column.append(textValue(name + " again"));
     }
     ErrorInfo error;
-    ASSERT_TRUE(batch.bind(nullptr, nullptr, error));
+    ASSERT_TRUE(batch.describe(nullptr, nullptr, error) && batch.bind(nullptr, nullptr, error));
 
     EXPECT_EQ(g_slots[0].bound.buffer_size, 0U);
     EXPECT_EQ(g_slots[1].text(0) + ", " + g_slots[1].text(1), "a, a again");

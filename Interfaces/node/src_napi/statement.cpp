@@ -350,7 +350,8 @@ Napi::Value Statement::getParameterInfo(Arguments info) {
         dqapi_bind_data description{};
         if (g_api.vexel_get_bind_param_info(_stmt, index, &parameter) == 0 ||
             g_api.vexel_describe_bind_param(_stmt, index, &description) == 0) {
-            throwError(info, _connection->handle(), kNoCallback);
+            // Without the connection's lock, the library's error may be that of another call.
+            throwError(info, AddonError::GeneralError, kNoCallback);
             return {};
         }
         parameters.Set(index, createParameterInfo(info.Env(), parameter, description.value.type));

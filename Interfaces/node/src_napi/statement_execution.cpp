@@ -376,7 +376,7 @@ void Statement::executeBatchWork(ErrorInfo& error, ExecuteBatchBaton& baton) {
     BatchParameters parameters = std::move(baton.parameters);  // freed here rather than on the JavaScript thread
     const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();
-    if (!beginExecution(lock, error) || !checkParameterCount(error, parameters.valuesPerRow, _stmt) ||
+    if (!beginExecution(lock, error) || !parameters.describe(handle, _stmt, error) ||
         !succeeded(g_api.vexel_reset(_stmt), handle, error)) {
         return;
     }

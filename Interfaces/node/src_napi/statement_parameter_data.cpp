@@ -236,7 +236,9 @@ bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
         getFailureMsg(handle, error);
         return false;
     }
-    const bool isDescribed = describeParameters(handle, _stmt, _params, error);
+    ParameterDescriptions descriptions;
+    const bool isDescribed = describeParameters(handle, _stmt, descriptions, error);
+    _params = emptyValues(descriptions);
     _param_count = _params.size();
     return isDescribed && bindParameter(handle, _stmt, _params, index, error);
 }

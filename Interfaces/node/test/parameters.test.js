@@ -189,6 +189,17 @@ testBothWays('the size of a batch never reaches the next execution', async (t, r
     assert.equal(scalar(connection, 'SELECT group_concat(id) FROM t'), '1,2,3,4,6');
 });
 
+testBothWays('no value is lost when the parameters could not be counted', async (t, run) => {
+    const connection = connect(t);
+    connection.exec('CREATE TABLE t (id INT4)');
+    const statement = connection.prepare('INSERT INTO t (id) VALUES (?)');
+    failNext(connection, 'vexel_num_params');
+    await assert.rejects(run(statement, 'exec', [1], SERVER_TYPES), addonError(-20014));
+    failNext(connection, 'vexel_num_params');
+    await assert.rejects(run(statement, 'execBatch', [[1], [2]], SERVER_TYPES), addonError(-20014));
+    assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 0);
+});
+
 test('a batch does not write to the output buffers of a refused execution', (t) => {
     const statement = connect(t).prepare('CALL copy_text(?, ?)');
     assert.throws(() => statement.exec([{ sendParameterData: true }]), BATCH_REFUSED);
