@@ -53,6 +53,10 @@ if(NOT TALVO_SANITIZE AND NOT WIN32)
 endif()
 export(TARGETS talvo-client NAMESPACE talvo:: FILE talvo-client-config.cmake)
 
+# A second database library, for the tests alone.
+add_library(scripted_dqapi MODULE testing/scripted_dqapi.cpp)
+set_target_properties(scripted_dqapi PROPERTIES PREFIX "")
+
 # Each foo.test.js is run by Node's own test runner, in a Node.js that fits the build.
 set(node_command ${NODE})
 if(WIN32)
@@ -81,5 +85,5 @@ foreach(script IN LISTS scripts)
     talvo_register_test(${name} ${script} ${node_command} --expose-gc ${PROJECT_SOURCE_DIR}/${script})
 endforeach()
 add_custom_target(javascript_test_needs)
-add_dependencies(javascript_test_needs talvo-client dqapi_r testserver)
+add_dependencies(javascript_test_needs talvo-client dqapi_r scripted_dqapi testserver)
 add_dependencies(concurrent_tests javascript_test_needs)

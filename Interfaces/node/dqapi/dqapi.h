@@ -2,8 +2,8 @@
 ///
 /// - Handles are opaque. Results are `int`, non-zero = ok; `vexel_error` tells why a call failed.
 /// - Indexes start at 0. Texts are UTF-8; lengths are bytes without the NUL.
-/// - A connection and its statements may wander between threads, one call at a time. Only `vexel_cancel` and the
-///   three parameter descriptions may run beside another call.
+/// - A connection and its statements may wander between threads, one call at a time. Only `vexel_cancel`,
+///   `vexel_num_rows` and the three parameter descriptions may run beside another call.
 ///
 /// The add-on loads the library at run time and takes only the types of the prototypes (`decltype(&vexel_init)`).
 #pragma once
@@ -109,14 +109,15 @@ typedef DQAPI_ENUM(dqapi_native_type){
     // clang-format on
 } dqapi_native_type;
 
-/// One value, or an array of values: row r is at `buffer + r * buffer_size`, `length[r]` and `is_null[r]`.
+/// One value, or an array of values: row r is at `buffer + r * buffer_size`, `length[r]` and `is_null[r]`. The add-on's
+/// buffers have at least the width of their data type.
 typedef struct dqapi_data_value {
-    char* buffer;
+    char* buffer;  ///< From the library, null is an empty text or binary.
     size_t buffer_size;
-    size_t* length;  ///< Bytes of the whole value; above `buffer_size` when it was cut.
+    size_t* length;  ///< Bytes of the whole value; above `buffer_size` when it was cut. A number's need not be set.
     dqapi_data_type type;
     dqapi_bool* is_null;
-    dqapi_bool is_address;  ///< The buffer holds the address of the data rather than the data.
+    dqapi_bool is_address;  ///< The buffer holds the address of the data rather than the data. The add-on sets 0.
 } dqapi_data_value;
 
 /// The binding of one parameter.
@@ -196,11 +197,12 @@ DQAPI_ENTRY int vexel_register_warning_callback(dqapi_connection* connection, dq
 DQAPI_ENTRY int vexel_register_message_callback(dqapi_connection* connection, dqapi_callback callback, void* user);
 
 // The outcome of the last call of a connection or one of its statements. Nearly every other call replaces it, also a
-// successful one: read it before cleaning up. A null connection stands for the last failed `vexel_make_connection`.
+// successful one: read it before cleaning up. After a success the code is 0, also if there was a warning. A null
+// connection stands for the last failed `vexel_make_connection`.
 
 /// Returns the code and, given a buffer, writes as much of the text as fits with a NUL.
 DQAPI_ENTRY int32_t vexel_error(dqapi_connection* connection, char* buffer, size_t size);
-/// The bytes of the text with its NUL; 0 = no text.
+/// The bytes of the text, with or without its NUL; 0 = no text.
 DQAPI_ENTRY size_t vexel_error_length(dqapi_connection* connection);
 /// Writes five characters and a NUL; returns the size that this takes.
 DQAPI_ENTRY size_t vexel_sqlstate(dqapi_connection* connection, char* buffer, size_t size);
@@ -209,7 +211,7 @@ DQAPI_ENTRY size_t vexel_sqlstate(dqapi_connection* connection, char* buffer, si
 
 DQAPI_ENTRY dqapi_stmt* vexel_prepare(dqapi_connection* connection, const char* sql);
 DQAPI_ENTRY void vexel_free_stmt(dqapi_stmt* stmt);
-/// The kind of the statement.
+/// The kind of the statement; 0 = one that has no result of any kind, for which `exec` returns nothing.
 DQAPI_ENTRY int32_t vexel_get_function_code(dqapi_stmt* stmt);
 DQAPI_ENTRY int32_t vexel_num_params(dqapi_stmt* stmt);
 /// Fills direction, type and name; buffer, length and null indicator become null.
@@ -217,12 +219,13 @@ DQAPI_ENTRY int vexel_describe_bind_param(dqapi_stmt* stmt, int32_t index, dqapi
 DQAPI_ENTRY int vexel_get_bind_param_info(dqapi_stmt* stmt, int32_t index, dqapi_bind_param_info* info);
 /// Copies the record. What it points to is used during the next `vexel_execute`, and only then.
 DQAPI_ENTRY int vexel_bind_param(dqapi_stmt* stmt, int32_t index, const dqapi_bind_data* binding);
-/// The number of rows in the bound parameter arrays; stays until it is changed.
+/// The number of rows in the bound parameter arrays: 1 until it is changed.
 DQAPI_ENTRY int vexel_set_batch_size(dqapi_stmt* stmt, int32_t rows);
 /// Appends a piece to the value that the parameter has in the next `vexel_execute`.
 DQAPI_ENTRY int vexel_send_param_data(dqapi_stmt* stmt, int32_t index, const void* data, size_t length);
 DQAPI_ENTRY int vexel_execute(dqapi_stmt* stmt);
-/// Copies a piece of an output value; returns the bytes copied, -1 on failure.
+/// Copies a piece of an output value; returns the bytes copied, -1 on failure. They may be fewer than asked for: 0 =
+/// the value has no more.
 DQAPI_ENTRY int32_t vexel_get_param_data(dqapi_stmt* stmt, int32_t index, size_t offset, void* buffer, size_t size);
 /// Closes the cursor and drops pieces and output values. Column bindings, row-set size and batch size stay.
 DQAPI_ENTRY int vexel_reset(dqapi_stmt* stmt);
@@ -237,15 +240,21 @@ DQAPI_ENTRY int32_t vexel_affected_rows(dqapi_stmt* stmt);
 /// The rows of the result; negative = unknown.
 DQAPI_ENTRY int32_t vexel_num_rows(dqapi_stmt* stmt);
 DQAPI_ENTRY int vexel_get_column_info(dqapi_stmt* stmt, int32_t index, dqapi_column_info* info);
-/// The number of rows in the bound column arrays; stays until it is changed.
+/// The number of rows in the bound column arrays: 1 until it is changed.
 DQAPI_ENTRY int vexel_set_rowset_size(dqapi_stmt* stmt, int32_t rows);
 /// Copies the record. Every fetch writes to what it points to, until the bindings are cleared.
 DQAPI_ENTRY int vexel_bind_column(dqapi_stmt* stmt, int32_t index, const dqapi_data_value* binding);
 DQAPI_ENTRY int vexel_clear_column_bindings(dqapi_stmt* stmt);
-/// Fetches one row set. At the end it returns 0 with `DQAPI_NO_MORE_ROWS`.
+/// Fetches one row set, and moves to its last row. At the end it returns 0 with `DQAPI_NO_MORE_ROWS`.
+///
+/// A row set ends at a row with a value that was cut, so that `vexel_get_column` can give that value whole. Otherwise
+/// `exec` fails with the code -20039.
 DQAPI_ENTRY int vexel_fetch_next(dqapi_stmt* stmt);
+/// The rows of the row set. It may be empty without being the last.
 DQAPI_ENTRY int32_t vexel_fetched_rows(dqapi_stmt* stmt);
-/// Points `value` to the library's memory, which stays valid until the statement leaves the row.
+/// Points `value->buffer` straight to the data, in the library's memory: the add-on doesn't read `is_address`. Length
+/// and null indicator may be left out: a text then ends with a NUL, and the value isn't NULL. All stays valid until the
+/// statement leaves the row, also over a commit.
 DQAPI_ENTRY int vexel_get_column(dqapi_stmt* stmt, int32_t index, dqapi_data_value* value);
 DQAPI_ENTRY int vexel_get_data_info(dqapi_stmt* stmt, int32_t index, dqapi_data_info* info);
 /// Copies a piece of a value of the current row; returns the bytes copied, -1 on failure.
