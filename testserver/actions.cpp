@@ -328,6 +328,10 @@ Action closesAfter(std::size_t size) {
     return endsAfter(size, Afterwards::Close);
 }
 
+Action takesLeave() {
+    return endsAfter(kWholeAnswer, Afterwards::TakeLeave);
+}
+
 Action resetsAfter(std::size_t size) {
     return endsAfter(size, Afterwards::Reset);
 }

@@ -137,4 +137,8 @@ Action fallsSilentAfter(std::size_t size);
 Action closesAfter(std::size_t size);
 Action resetsAfter(std::size_t size);
 
+/// Sends the whole answer and ends the connection as a server does that shuts down: with the closing alert of TLS and
+/// the close frame of a WebSocket. `Journal::awaitEnd` returns once the client has all of that.
+Action takesLeave();
+
 }  // namespace testserver

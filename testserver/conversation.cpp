@@ -288,6 +288,7 @@ Ending Conversation::deliver(const Answer& answer) {
     case Afterwards::GoOn: return Ending::StillOpen;
     case Afterwards::FallSilent: return endingOf(m_socket.awaitClose(m_settings.timeLimit));
     case Afterwards::Reset: m_socket.reset(); break;
+    case Afterwards::TakeLeave: m_stream->takeLeave(); break;
     case Afterwards::Close: break;
     }
     return Ending::ClosedByRule;

@@ -23,7 +23,8 @@ enum class Afterwards {
     GoOn,
     FallSilent,  ///< Neither reads nor writes until the client has gone.
     Close,
-    Reset,  ///< Closes as a process does that leaves bytes unread.
+    TakeLeave,  ///< Closes after the alert of TLS and the frame of a WebSocket that announce it.
+    Reset,      ///< Closes as a process does that leaves bytes unread.
 };
 
 /// The answer to one request on its way out, in the order in which its members take effect. A rule's actions get it

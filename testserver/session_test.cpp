@@ -279,6 +279,13 @@ TEST_F(TestSessions, RunNothingWhoseParametersHaveChanged) {
     EXPECT_THAT(peer.execute("0301000000").types(PartKind::ResultSetMetadata), ElementsAre(3, 81, 11, 63));
     server.execute("DROP TABLE T; CREATE TABLE T (ID DATE)");
     EXPECT_EQ(peer.execute("0301000000").error(), 716);
+
+    peer.prepare("INSERT INTO T (ID) VALUES (?)");
+    server.execute("DROP TABLE T; CREATE TABLE T (ID INTEGER)");
+    Received refusal = peer.execute("3f01000000 3f02000000", 2);
+    EXPECT_EQ(refusal.error(), 716);
+    EXPECT_EQ(refusal.part(PartKind::Error).arguments, 1);
+    EXPECT_EQ(refusal.counts(), "none");
 }
 
 TEST_F(TestSessions, RunNothingWhoseParametersChangeWhileItWaitsToWrite) {
@@ -373,7 +380,10 @@ TEST_F(TestSessions, TakeLobsInPiecesAndServeThemByTheirUnit) {
     peer.commits = true;
     Received reply = peer.execute("1a02 05000000 0a000000 c3a9eda0bd");
     EXPECT_EQ(reply.hexOf(PartKind::WriteLobReply) + reply.flags(), std::string("0100000000000000") + kWriting);
+    EXPECT_EQ(peer.direct("INSERT INTO T (ID) VALUES (7)").flags(), kWriting);  // it has to wait for the LOB's end
+    EXPECT_EQ(server.query("SELECT ID FROM T"), "");
     EXPECT_EQ(write("0100000000000000 06 ffffffffffffffff 04000000 edb88061").flags(), kCommitted);
+    EXPECT_EQ(server.query("SELECT ID FROM T"), "7");
     EXPECT_EQ(server.query("SELECT A FROM L"), "\xC3\xA9\xF0\x9F\x98\x80\x61");
     EXPECT_THAT(fates(), ElementsAre(Fate::Committed));
 

@@ -12,7 +12,6 @@ using embedded::Tokens;
 using Kind = Value::Kind;
 
 constexpr std::size_t kLargestResult = std::size_t{1} << 30;
-constexpr std::int32_t kStaleDescription = 716;
 
 SqlError syntaxError(const char* text) {
     return sqliteError(SQLITE_ERROR, text, "42000");

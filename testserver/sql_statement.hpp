@@ -7,6 +7,9 @@
 
 namespace testserver {
 
+/// The error for a prepared statement whose parameters are no longer those that the client was told of.
+inline constexpr std::int32_t kStaleDescription = 716;
+
 class SqlStatement final : public Statement {
 public:
     /// Compiles the text. Throws `SqlError`.

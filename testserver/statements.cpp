@@ -291,7 +291,11 @@ Statements::Report Statements::run(const Execution& execution, const Work& work)
     try {
         runRows(execution, report, skipped);
     } catch (const SqlError& error) {
-        report = {std::vector(rows, kFailed), std::vector(statement.isWrite() ? rows : 1, error.entry), {}};
+        // A packet whose rows can't be read any more is refused as one, and has no counts.
+        const bool refusesPacket = error.entry.code == kStaleDescription;
+        report = {std::vector(refusesPacket ? 0 : rows, kFailed),
+                  std::vector(statement.isWrite() && !refusesPacket ? rows : 1, error.entry),
+                  {}};
     }
     execution.noteRun(skipped);
     if (statement.isWrite()) {
@@ -344,7 +348,8 @@ Reply Statements::answer(const Execution& execution, Report report, const Work& 
         reply.parts.push_back(ReplyPart::errors(report.errors));
     }
     const bool isArray = execution.arguments().rows() > 1;
-    if (execution.statement().isWrite() || (isArray && !execution.statement().isQuery())) {
+    const bool countsRows = execution.statement().isWrite() || (isArray && !execution.statement().isQuery());
+    if (countsRows && !report.counts.empty()) {
         reply.parts.push_back(ReplyPart::rowsAffected(report.counts));
     }
     const bool readsItab = execution.request().type == MessageType::ExecuteItab;

@@ -13,6 +13,9 @@ public:
     /// again.
     virtual Transfer receive(std::span<char> buffer, std::size_t& received) = 0;
     virtual Transfer send(ByteView bytes) = 0;
+
+    /// Tells the client that nothing more will come, where the layer has a message for that.
+    virtual Transfer takeLeave() { return Transfer::Done; }
 };
 
 /// The lowest layer.

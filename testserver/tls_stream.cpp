@@ -171,4 +171,10 @@ Transfer TlsStream::send(ByteView bytes) {
     return transfer;
 }
 
+Transfer TlsStream::takeLeave() {
+    SSL_shutdown(m_connection.get());
+    const Transfer transfer = flush();
+    return transfer == Transfer::Done ? m_lower->takeLeave() : transfer;
+}
+
 }  // namespace testserver

@@ -27,6 +27,7 @@ public:
 
     Transfer receive(std::span<char> buffer, std::size_t& received) override;
     Transfer send(ByteView bytes) override;
+    Transfer takeLeave() override;
 
 private:
     /// Hands libssl the client's next record.

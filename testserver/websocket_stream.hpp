@@ -21,6 +21,7 @@ public:
 
     Transfer receive(std::span<char> buffer, std::size_t& received) override;
     Transfer send(ByteView bytes) override;
+    Transfer takeLeave() override { return m_socket.send(Frame{Frame::Close}.bytes()); }
 
 private:
     Transfer shakeHands();
