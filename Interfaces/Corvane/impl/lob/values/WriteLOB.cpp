@@ -132,17 +132,12 @@ std::optional<WriteLOB::Filled> WriteLOB::fill(std::span<unsigned char> room, Co
             UC::convertString(UC::CESU8, room.data(), room.size(), &written, /*terminate=*/false,
                               hostTypeInfo(m_pieceType).encoding, rest.data(), rest.size(), &consumed);
         if (result != UC::success && result != UC::target_exhausted) {
-            failToConvert(item);
+            failOn(item, ErrorCode::CharacterConversionFailed);
             return std::nullopt;
         }
     }
     m_taken += consumed;
     return Filled{static_cast<std::uint32_t>(written), m_taken == m_piece.size()};
-}
-
-Corvane_Retcode WriteLOB::failToConvert(ConnectionItem& item) {
-    m_isInvalid = m_taken != 0;
-    return failOn(item, ErrorCode::CharacterConversionFailed);
 }
 
 Protocol::LOBOptions WriteLOB::conclude(const Filled& filled, bool closeAtEnd) noexcept {
@@ -198,7 +193,8 @@ Corvane_Retcode WriteLOB::transferStream(WriteLOBRequestPart& part, ConnectionIt
     }
     if (filled->length == 0 && !filled->isDone) {
         // What doesn't go into an empty part never will.
-        return call.returns(part.getArgumentCount() == 0 ? failToConvert(item) : CORVANE_DATA_TRUNC);
+        return call.returns(part.getArgumentCount() == 0 ? failOn(item, ErrorCode::CharacterConversionFailed)
+                                                         : CORVANE_DATA_TRUNC);
     }
     part.addLOBChunk(m_locator.bytes, conclude(*filled, closeAtEnd), filled->length);
     return call.returns(filled->isDone ? CORVANE_OK : CORVANE_DATA_TRUNC);

@@ -98,7 +98,6 @@ private:
     Corvane_Retcode prepareTransfer(ConnectionItem& item);
     /// Copies or converts what fits. Returns nothing, with the error, for malformed text.
     std::optional<Filled> fill(std::span<unsigned char> room, ConnectionItem& item);
-    Corvane_Retcode failToConvert(ConnectionItem& item);
     /// Returns the options for the data that was just written.
     Communication::Protocol::LOBOptions conclude(const Filled& filled, bool closeAtEnd) noexcept;
 
