@@ -206,7 +206,10 @@ export class Connection {
     connect(callback: Callback): void;
     connect(properties: ConnectProperties | string, callback: Callback): void;
 
-    /** Drops the statements, rolls back, and closes the session or returns it to its pool. */
+    /**
+     * Drops the statements, rolls back, and closes the session or returns it to its pool. After `setAutoCommit(true)` it
+     * commits first. If it fails, the connection is closed all the same. A process that ends without it rolls back.
+     */
     disconnect(callback?: Callback): void;
     /** The same as `disconnect`. */
     close(callback?: Callback): void;
@@ -228,7 +231,11 @@ export class Connection {
     rollback(callback?: Callback): void;
     /** Whether each statement is committed by itself. */
     getAutoCommit(): boolean;
-    /** Switches that on or off. */
+    /**
+     * Switches that on or off. Switching it on also commits the open transaction, at the start of the next call. If that
+     * can't be done, this call and all later ones fail, until `rollback` has undone the transaction or
+     * `setAutoCommit(false)` has gone back to it.
+     */
     setAutoCommit(on: boolean): void;
 
     /** Makes the call that is running on this connection fail. The connection stays usable. */

@@ -1,5 +1,6 @@
 #include "Interfaces/node/src_napi/connection.hpp"
 
+#include <iterator>
 #include <utility>
 
 #include "Interfaces/node/src_napi/connection_pool.hpp"
@@ -125,7 +126,7 @@ Napi::Value Connection::setRowSetSize(const Napi::CallbackInfo& info) {
 
 Napi::Value Connection::getAutoCommit(const Napi::CallbackInfo& info) {
     clearWarnings();
-    return Napi::Boolean::New(info.Env(), _autocommit);
+    return Napi::Boolean::New(info.Env(), isAutoCommitOn());
 }
 
 Napi::Value Connection::setAutoCommit(const Napi::CallbackInfo& info) {
@@ -134,38 +135,65 @@ Napi::Value Connection::setAutoCommit(const Napi::CallbackInfo& info) {
     }
     bool flag = true;
     convertToBool(info[0], flag);
-    _autocommit = flag;
     {
         const ScopedLock lock(_pending_work_mutex);
-        _pending_work.push_back({CallOrder::nextJobNumber(), flag});
-        _has_pending_work = true;
+        if (_pending_work.empty() || _pending_work.back().flag != flag) {  // else the same change is due already
+            _pending_work.push_back({CallOrder::nextJobNumber(), flag});
+            _has_pending_work = true;
+        }
     }
     // During a connect there may be no session to tell yet, and the change would be lost.
     if (!_settings._non_blocking_set_operations && !_is_connecting) {
         ErrorInfo error;
         {
             const ConnectionLock lock(this);
-            doPendingWork(error);
+            if (!doPendingWork(error)) {
+                dropPendingWork();
+            }
         }
         checkError(info.Env(), error);
     }
     return {};
 }
 
+/// The mode that was asked for last, unless the switch to it has failed.
+bool Connection::isAutoCommitOn() {
+    const ScopedLock lock(_pending_work_mutex);
+    return _pending_work.empty() ? _autocommit : _pending_work.back().flag != _pending_work.back().hasFailed;
+}
+
+/// Beside it, only the JavaScript thread touches the list, and only to append to it.
 bool Connection::runDueJobs(ErrorInfo& error) {
-    while (true) {
-        ScopedLock lock(_pending_work_mutex);
-        if (_pending_work.empty() || !CallOrder::isJobDue(_pending_work.front().number)) {
-            return true;
+    ScopedLock lock(_pending_work_mutex);
+    while (!_pending_work.empty() && CallOrder::isJobDue(_pending_work.front().number)) {
+        SetAutoCommitJob& job = _pending_work.front();
+        const auto next = std::next(_pending_work.begin());
+        const bool isTakenBack = job.hasFailed && next != _pending_work.end() && CallOrder::isJobDue(next->number);
+        if (!isTakenBack) {
+            lock.unlock();  // the next `setAutoCommit` must not wait for the database
+            const bool succeeded = _setAutoCommit(job.flag, error);
+            lock.lockAndUpdate();
+            job.hasFailed = !succeeded;
+            if (!succeeded) {
+                return false;
+            }
+            _autocommit = job.flag;
         }
-        const SetAutoCommitJob job = _pending_work.front();
         _pending_work.pop_front();
         _has_pending_work = !_pending_work.empty();
-        lock.unlock();  // the next `setAutoCommit` must not wait for the database
-        if (!_setAutoCommit(job.flag, error)) {
-            return false;
-        }
     }
+    return true;
+}
+
+void Connection::dropPendingWork() {
+    const ScopedLock lock(_pending_work_mutex);
+    _pending_work.clear();
+    _has_pending_work = false;
+}
+
+bool Connection::hasFailedJob() {
+    const ScopedLock lock(_pending_work_mutex);
+    return !_pending_work.empty() && _pending_work.front().hasFailed;
 }
 
 bool Connection::_setAutoCommit(bool flag, ErrorInfo& error) {

@@ -85,7 +85,7 @@ public:
     // Under `_mutex`
 
     /// Runs the deferred jobs that were made before the running call. Every work step does so before it uses the C
-    /// API. On false a job has failed; those behind it stay queued.
+    /// API. On false a job has failed: it stays, with those behind it, and the next call repeats it.
     bool doPendingWork(ErrorInfo& error) { return !_has_pending_work || runDueJobs(error); }
 
     /// The lines that the database has printed since they were last taken.
@@ -123,9 +123,14 @@ private:
     };
 
     /// A change of the session that waits for the next work step, so that the JavaScript thread doesn't have to.
+    ///
+    /// Switching auto-commit on also commits. When that fails the session is still in its transaction, and a call that
+    /// went on regardless would write what nobody ever commits. So every call repeats the job first, until it succeeds,
+    /// a newer job takes its place, or a rollback has removed what couldn't be committed.
     struct SetAutoCommitJob {
         std::uint64_t number;  ///< See `CallOrder`.
         bool flag;
+        bool hasFailed = false;
     };
 
     struct ConnectBaton {
@@ -148,7 +153,10 @@ private:
     Napi::Value getOpenConnectionCount(const Napi::CallbackInfo& info);
     Napi::Value getWarnings(const Napi::CallbackInfo& info);
     std::vector<warningMessage> takeWarnings();
+    bool isAutoCommitOn();
     bool runDueJobs(ErrorInfo& error);
+    void dropPendingWork();
+    bool hasFailedJob();
     bool _setAutoCommit(bool flag, ErrorInfo& error);
     static void warningCallback(dqapi_stmt*, const char* text, std::int32_t code, const char* sqlState, void* self);
     static void messageCallback(dqapi_stmt*, const char* text, std::int32_t, const char*, void* self);
@@ -167,6 +175,7 @@ private:
     dqapi_connection* takeParkedSession();
     dqapi_connection* openSession(ErrorInfo& error);
     void attachSession(dqapi_connection* handle);
+    void setFirstAutoCommitMode(bool isNewSession, bool wanted);
     dqapi_connection* exchangeHandle(dqapi_connection* handle);
     Napi::Value disconnect(const Napi::CallbackInfo& info);
     void disconnectWork(ErrorInfo& error, NoBaton&);
@@ -225,7 +234,6 @@ private:
     std::atomic<std::uint64_t> _connect_number = 0;  ///< The place of the last `connect` in the `CallOrder`.
     std::int32_t _prepare_count = 0;
     std::uint64_t _last_prepare_ticket = 0;
-    std::atomic<bool> _autocommit = true;
     std::atomic<std::uint32_t> _row_set_size = 1;
 
     UVMutex _mutex;
@@ -240,8 +248,9 @@ private:
     std::map<std::uint64_t, dqapi_stmt*> _undelivered;  ///< Prepared handles that no statement has yet, by ticket.
 
     UVMutex _pending_work_mutex;
-    std::list<SetAutoCommitJob> _pending_work;  ///< Oldest first.
+    std::list<SetAutoCommitJob> _pending_work;  ///< Oldest first. Only the first can have failed.
     std::atomic<bool> _has_pending_work = false;
+    bool _autocommit = true;  ///< What the session does or, while there is none, what the next one will do.
 
     UVMutex _warnings_mutex;
     std::vector<warningMessage> _warnings;

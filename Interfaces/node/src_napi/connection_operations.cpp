@@ -225,10 +225,16 @@ void Connection::commitWork(ErrorInfo& error, NoBaton&) {
     }
 }
 
+/// The way out when a switch to auto-commit can't commit: then the rollback comes first, and the switch after it.
 void Connection::rollbackWork(ErrorInfo& error, NoBaton&) {
     const ConnectionLock lock(this);
-    if (checkValid(error) && doPendingWork(error) && g_api.vexel_rollback(_conn) == 0) {
+    if (!checkValid(error) || !(hasFailedJob() || doPendingWork(error))) {
+        return;
+    }
+    if (g_api.vexel_rollback(_conn) == 0) {
         getFailureMsg(_conn, error);
+    } else {
+        doPendingWork(error);
     }
 }
 

@@ -81,7 +81,7 @@ Napi::Value Connection::connect(const Napi::CallbackInfo& info) {
     _is_connecting = true;
     _connect_number = CallOrder::nextJobNumber();
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::connectWork, &Connection::connectAfter},
-                   lane(), std::make_unique<ConnectBaton>(ConnectBaton{_autocommit}));
+                   lane(), std::make_unique<ConnectBaton>(ConnectBaton{isAutoCommitOn()}));
 }
 
 bool Connection::checkCanConnect(ErrorInfo& error) const {
@@ -121,10 +121,17 @@ void Connection::connectWork(ErrorInfo& error, ConnectBaton& baton) {
         return;
     }
     attachSession(handle);
+    setFirstAutoCommitMode(parked == nullptr, baton.autocommit);
+    doPendingWork(error);
+}
 
-    // A new session commits by itself; a parked one does what its last user has told it.
-    if ((parked == nullptr && baton.autocommit) || _setAutoCommit(baton.autocommit, error)) {
-        doPendingWork(error);
+/// A new session commits by itself; a parked one does what its last user has told it.
+void Connection::setFirstAutoCommitMode(bool isNewSession, bool wanted) {
+    const ScopedLock lock(_pending_work_mutex);
+    _autocommit = true;
+    if (!isNewSession || !wanted) {
+        _pending_work.push_front({_connect_number, wanted});
+        _has_pending_work = true;
     }
 }
 
@@ -174,7 +181,7 @@ void Connection::init(ConnectionPool& pool, const std::string& text, const Crede
     interpretParameters();
     if (_error.failed()) {
         error = _error;
-    } else if (g_api.vexel_set_autocommit(handle, _autocommit ? 1 : 0) == 0) {
+    } else if (g_api.vexel_set_autocommit(handle, isAutoCommitOn() ? 1 : 0) == 0) {
         getFailureMsg(handle, error);
     } else {
         _pool = Held(&pool);
@@ -227,12 +234,15 @@ void Connection::disconnectWork(ErrorInfo& error, NoBaton&) {
         getErrorMsg(AddonError::InvalidObject, error);
         return;
     }
+    doPendingWork(error);  // switching auto-commit on may have a transaction to commit
     dropStatements();
     _is_disconnected = true;
     dqapi_connection* const handle = exchangeHandle(nullptr);
     unregisterCallbacks(handle);
     disposeOfSession(handle, error);
     _is_connected = false;
+    ErrorInfo none;
+    doPendingWork(none);  // without a session a job can't fail: the next one begins in the mode that was asked for
 }
 
 Napi::Value Connection::disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
@@ -270,7 +280,9 @@ bool Connection::park(dqapi_connection* handle) {
 bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error) const {
     if (g_api.vexel_rollback(handle) == 0 ||
         g_api.vexel_set_transaction_isolation(handle, _settings._isolation_level) == 0) {
-        getFailureMsg(handle, error);
+        if (!error.failed()) {
+            getFailureMsg(handle, error);
+        }
         return false;
     }
     return true;

@@ -119,9 +119,12 @@ test('the next user finds neither the transaction nor the auto-commit mode of th
     first.disconnect();
     const second = open(parameters);
     second.exec('INSERT INTO t VALUES (2)');
+    second.setAutoCommit(false);
+    second.exec('INSERT INTO t VALUES (3)');
+    second.setAutoCommit(true);
     second.disconnect();
     first.connect();
-    assert.deepEqual(first.exec('SELECT n FROM t'), [{ n: 2 }]);
+    assert.deepEqual(first.exec('SELECT n FROM t'), [{ n: 2 }, { n: 3 }]);
     first.disconnect();
 });
 
