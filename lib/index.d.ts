@@ -303,7 +303,8 @@ export class Statement {
     getPrintLines(): string[];
 
     /**
-     * Adds a piece to the value of a parameter; `null` is an empty piece. The next execution takes the pieces, with
+     * Adds a piece to the value of a parameter; `null` is an empty piece. It is copied at once, so that its buffer can be
+     * filled again. The next execution takes the pieces, with
      * `StreamedParameter` there. Before the first piece, such an execution runs nothing on the embedded database.
      */
     sendParameterData(index: number, piece: ArrayBufferView | null, callback?: Callback): void;

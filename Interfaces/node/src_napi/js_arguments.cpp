@@ -1,9 +1,13 @@
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 
+#include <algorithm>
+
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
+
+constexpr const char* kBufferTooSmall = "getData buffer is not large enough to copy length bytes to bufferOffset.";
 
 int findCallback(const Napi::CallbackInfo& info) {
     for (std::size_t index = 0; index < info.Length(); ++index) {
@@ -78,11 +82,11 @@ bool GetDataRange::read(const Napi::CallbackInfo& info, int callbackIndex, std::
         throwError(info, AddonError::InvalidArguments, text, callbackIndex);
         return false;
     };
-    dataOffset = info[1].As<Napi::Number>().Int32Value();
+    m_dataOffset = info[1].As<Napi::Number>().Int32Value();
     const std::span<char> buffer = bytesOfBuffer(info[2]);
     const std::int64_t bufferOffset = info[3].As<Napi::Number>().Int32Value();
     const std::int64_t length = info[4].As<Napi::Number>().Int32Value();
-    if (dataOffset < 0) {
+    if (m_dataOffset < 0) {
         return refuse("Invalid dataOffset.");
     }
     if (bufferOffset < 0) {
@@ -92,9 +96,34 @@ bool GetDataRange::read(const Napi::CallbackInfo& info, int callbackIndex, std::
         return refuse("Invalid length.");
     }
     if (std::ssize(buffer) < bufferOffset + length) {
-        return refuse("getData buffer is not large enough to copy length bytes to bufferOffset.");
+        return refuse(kBufferTooSmall);
     }
-    destination = buffer.subspan(bufferOffset, length);
+    m_bufferOffset = bufferOffset;
+    m_length = length;
+    m_buffer = Napi::Persistent(info[2].As<Napi::Object>());
+    if (callbackIndex < 0) {
+        m_destination = buffer.subspan(m_bufferOffset, m_length);
+    }
+    return true;
+}
+
+std::span<char> GetDataRange::room() {
+    if (m_destination.data() != nullptr) {
+        return m_destination;
+    }
+    m_ownMemory = std::make_unique_for_overwrite<char[]>(m_length);
+    return {m_ownMemory.get(), m_length};
+}
+
+bool GetDataRange::deliver(std::string_view bytes, ErrorInfo& error) const {
+    const std::span<char> buffer = bytesOfBuffer(m_buffer.Value());
+    if (buffer.size() < m_bufferOffset + bytes.size()) {
+        getErrorMsg(AddonError::InvalidArguments, kBufferTooSmall, error);
+        return false;
+    }
+    if (char* const destination = buffer.data() + m_bufferOffset; destination != bytes.data()) {
+        std::ranges::copy(bytes, destination);
+    }
     return true;
 }
 

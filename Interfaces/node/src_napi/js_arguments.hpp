@@ -5,8 +5,10 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "Interfaces/node/src_napi/js_error.hpp"
 
@@ -68,12 +70,29 @@ CheckedArguments checkParameters(const Napi::CallbackInfo& info, const char* fun
                                  std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
 
 /// Which bytes of a value a `getData(index, dataOffset, buffer, bufferOffset, length)` wants, and where.
-struct GetDataRange {
-    std::int32_t dataOffset = 0;
-    std::span<char> destination;
-
+class GetDataRange {
+public:
     /// Reads arguments that have passed `checkParameters`. On false the error has been reported as there.
     bool read(const Napi::CallbackInfo& info, int callbackIndex, std::int32_t leastLength);
+
+    std::int32_t dataOffset() const { return m_dataOffset; }
+    std::size_t length() const { return m_length; }
+
+    /// Where a work step puts the bytes. JavaScript may transfer or resize the buffer's memory while a queued call
+    /// runs, so such a call gets memory of its own.
+    std::span<char> room();
+
+    /// Brings the bytes into the buffer, if they aren't there yet. JavaScript thread. False, with an error, when the
+    /// buffer has become too small for them.
+    bool deliver(std::string_view bytes, ErrorInfo& error) const;
+
+private:
+    std::int32_t m_dataOffset = 0;
+    std::size_t m_bufferOffset = 0;
+    std::size_t m_length = 0;
+    Napi::ObjectReference m_buffer;
+    std::span<char> m_destination;  ///< In the buffer; only for a call that runs at once.
+    std::unique_ptr<char[]> m_ownMemory;
 };
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -170,7 +171,7 @@ private:
     bool checkRowAfter(const Call& call, unsigned tests, ErrorInfo& error) const;
     const dqapi_data_value* getBoundOrCachedCol(std::int32_t column, ErrorInfo& error);
     Napi::Value convertValue(Napi::Env env, std::int32_t column, const dqapi_data_value* value, ErrorInfo& error) const;
-    std::int32_t getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error);
+    std::string_view getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error);
     bool getDataInfo(Arguments info, const char* function, dqapi_data_info& result);
 
     static napi_ref s_constructor;

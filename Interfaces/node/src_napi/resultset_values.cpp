@@ -284,10 +284,10 @@ Napi::Value ResultSet::setAsArrayDefault(Arguments info) {
 
 // A piece of a value
 
-struct ResultSet::GetDataBaton : Call, GetDataRange {
+struct ResultSet::GetDataBaton : Call {
     std::int32_t column = 0;
-    Napi::ObjectReference buffer;  ///< Keeps the destination alive for a queued call.
-    std::int32_t result = 0;
+    GetDataRange range;
+    std::string_view bytesRead;
 };
 
 Napi::Value ResultSet::getData(Arguments info) {
@@ -300,15 +300,13 @@ Napi::Value ResultSet::getData(Arguments info) {
     const int callbackIndex = arguments.isPresent(kCallbackPosition) ? kCallbackPosition : kNoCallback;
     GetDataBaton baton;
     if (!arguments || !checkResultSet(info, callbackIndex, kAfterLast) ||
-        !checkColumnIndex(info, callbackIndex, baton.column) || !baton.read(info, callbackIndex, /*leastLength=*/1)) {
+        !checkColumnIndex(info, callbackIndex, baton.column) ||
+        !baton.range.read(info, callbackIndex, /*leastLength=*/1)) {
         return env.Undefined();
     }
     baton.fromMemory = _using_bind_col;
     if (baton.fromMemory && !checkBoundColRowValid(info, callbackIndex)) {
         return env.Undefined();
-    }
-    if (callbackIndex >= 0) {
-        baton.buffer = Napi::Persistent(info[2].As<Napi::Object>());
     }
     return run(info, callbackIndex, Steps{&ResultSet::getDataWork, &ResultSet::getDataAfter}, baton);
 }
@@ -323,10 +321,13 @@ void ResultSet::getDataWork(ErrorInfo& error, GetDataBaton& baton) {
     if (!checkResultSetWork(lock, kAfterLast | kNextResult, error) || !baton.connection->doPendingWork(error)) {
         return;
     }
-    baton.result =
-        g_api.vexel_get_data(_stmt, baton.column, baton.dataOffset, baton.destination.data(), baton.destination.size());
-    if (baton.result < 0) {
+    const std::span<char> room = baton.range.room();
+    const std::int32_t bytesRead =
+        g_api.vexel_get_data(_stmt, baton.column, baton.range.dataOffset(), room.data(), room.size());
+    if (bytesRead < 0) {
         getFailureMsg(baton.connection->handle(), error);
+    } else {
+        baton.bytesRead = {room.data(), static_cast<std::size_t>(bytesRead)};
     }
 }
 
@@ -334,25 +335,27 @@ Napi::Value ResultSet::getDataAfter(ErrorInfo& error, GetDataBaton& baton, Napi:
     if (!checkRowAfter(baton, kNoTests, error)) {
         return env.Undefined();
     }
-    return Napi::Number::New(env, baton.fromMemory ? getDataAfterBoundCol(baton, error) : baton.result);
+    const std::string_view bytes = baton.fromMemory ? getDataAfterBoundCol(baton, error) : baton.bytesRead;
+    if (error.failed() || !baton.range.deliver(bytes, error)) {
+        return env.Undefined();
+    }
+    return Napi::Number::New(env, static_cast<double>(bytes.size()));
 }
 
-std::int32_t ResultSet::getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error) {
+std::string_view ResultSet::getDataAfterBoundCol(const GetDataBaton& baton, ErrorInfo& error) {
     const dqapi_data_value* const value = getBoundOrCachedCol(baton.column, error);
     if (value == nullptr) {
-        return 0;
+        return {};
     }
     if (value->type != A_BINARY && value->type != A_STRING) {
         getErrorMsg(AddonError::GetDataWrongType, error);
-        return 0;
+        return {};
     }
-    const std::size_t offset = baton.dataOffset;
+    const std::size_t offset = baton.range.dataOffset();
     if (*value->is_null != 0 || *value->length < offset) {
-        return 0;
+        return {};
     }
-    const std::size_t count = std::min(*value->length - offset, baton.destination.size());
-    std::memcpy(baton.destination.data(), value->buffer + offset, count);
-    return static_cast<std::int32_t>(count);
+    return std::string_view(value->buffer, *value->length).substr(offset, baton.range.length());
 }
 
 // What is known of a value without reading it

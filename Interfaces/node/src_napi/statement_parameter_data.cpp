@@ -1,7 +1,10 @@
 // Single parameters of a statement: reading one after an execution, and sending one in pieces before it.
 
+#include <exception>
 #include <span>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
@@ -18,18 +21,34 @@ struct Statement::GetParameterValueBaton : Call {
     Parameter value;  ///< A copy, since the after step doesn't hold the lock that guards the original.
 };
 
-struct Statement::GetParamDataBaton : Call, GetDataRange {
+struct Statement::GetParamDataBaton : Call {
     std::int32_t index = 0;
-    Napi::ObjectReference buffer;  ///< Keeps `destination` alive.
-    std::int32_t bytesRead = 0;
+    GetDataRange range;
+    std::string_view bytesRead;
 };
 
 struct Statement::SendParameterDataBaton : Call {
     std::int32_t index = 0;
-    std::span<char> data;
-    Napi::ObjectReference buffer;  ///< Keeps `data` alive.
+    std::string_view data;
+    std::vector<char>
+        copy;  ///< What `data` points to in a queued call: JavaScript may do anything to the buffer meanwhile.
     std::uint32_t sequenceNumber = 0;
     std::uint32_t queryOrBatchGeneration = 0;
+
+    /// False when there is no memory for a copy.
+    bool takePiece(const Napi::Value& buffer, bool isQueued) {
+        const std::span<char> bytes = bytesOfBuffer(buffer);
+        data = {bytes.data(), bytes.size()};
+        try {
+            if (isQueued) {
+                copy.assign(bytes.begin(), bytes.end());
+                data = {copy.data(), copy.size()};
+            }
+        } catch (const std::exception&) {
+            return false;
+        }
+        return true;
+    }
 };
 
 namespace {
@@ -165,10 +184,9 @@ Napi::Value Statement::getData(Arguments info) {
     auto baton = std::make_unique<GetParamDataBaton>();
     if (!arguments || !checkParameterIndex(info, baton->index, arguments.callbackIndex, IndexOf::Value) ||
         !checkStatement(info, arguments.callbackIndex, WhileExecuting::Allowed) ||
-        !baton->read(info, arguments.callbackIndex, /*leastLength=*/0)) {
+        !baton->range.read(info, arguments.callbackIndex, /*leastLength=*/0)) {
         return {};
     }
-    baton->buffer = Napi::Persistent(info[2].As<Napi::Object>());
     return startOperation(info, arguments.callbackIndex, Steps{&Statement::getDataWork, &Statement::getDataAfter},
                           _connection->lane(), std::move(baton));
 }
@@ -179,16 +197,22 @@ void Statement::getDataWork(ErrorInfo& error, GetParamDataBaton& baton) {
     if (!beginWork(lock, error)) {
         return;
     }
-    baton.bytesRead = g_api.vexel_get_param_data(_stmt, baton.index, baton.dataOffset, baton.destination.data(),
-                                                 baton.destination.size());
-    if (baton.bytesRead < 0) {
+    const std::span<char> room = baton.range.room();
+    const std::int32_t bytesRead =
+        g_api.vexel_get_param_data(_stmt, baton.index, baton.range.dataOffset(), room.data(), room.size());
+    if (bytesRead < 0) {
         getFailureMsg(baton.connection->handle(), error);
+    } else {
+        baton.bytesRead = {room.data(), static_cast<std::size_t>(bytesRead)};
     }
 }
 
-Napi::Value Statement::getDataAfter(ErrorInfo&, GetParamDataBaton& baton, Napi::Env env) {
+Napi::Value Statement::getDataAfter(ErrorInfo& error, GetParamDataBaton& baton, Napi::Env env) {
     endOperation();
-    return Napi::Number::New(env, baton.bytesRead);
+    if (error.failed() || !baton.range.deliver(baton.bytesRead, error)) {
+        return {};
+    }
+    return Napi::Number::New(env, static_cast<double>(baton.bytesRead.size()));
 }
 
 // sendParameterData
@@ -213,9 +237,10 @@ Napi::Value Statement::sendParameterData(Arguments info) {
         throwError(info, error, arguments.callbackIndex);
         return {};
     }
-    if (info[1].IsBuffer()) {
-        baton->data = bytesOfBuffer(info[1]);
-        baton->buffer = Napi::Persistent(info[1].As<Napi::Object>());
+    if (info[1].IsBuffer() && !baton->takePiece(info[1], arguments.hasCallback())) {
+        _run.fail();  // the value would lack this piece
+        throwError(info, AddonError::AllocationFailed, arguments.callbackIndex);
+        return {};
     }
     baton->queryOrBatchGeneration = _query_or_batch_generation;
     baton->sequenceNumber = _run.announcePiece();
@@ -244,6 +269,7 @@ bool Statement::openDataSendingRun(std::int32_t index, ErrorInfo& error) {
 }
 
 void Statement::sendParameterDataWork(ErrorInfo& error, SendParameterDataBaton& baton) {
+    const std::vector<char> copy = std::move(baton.copy);  // freed here rather than on the JavaScript thread
     const StatementThread thread(*this);
     DataSendingRun::Turn turn(_run, baton.sequenceNumber);
     if (!turn.hasCome()) {

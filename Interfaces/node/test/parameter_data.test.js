@@ -122,6 +122,36 @@ testBothWays('getData copies a part of an output value', async (t, run) => {
     assert.equal(await run(statement, 'getParameterValue', 1), '0123456789');
 });
 
+test('a piece is what the buffer held at the call', async (t) => {
+    const { statement, stored } = prepareInsert(t);
+    const buffer = new Uint8Array(new ArrayBuffer(3, { maxByteLength: 3 }));
+    const pieces = ['abc', 'def', 'ghi', 'jkl'].map((text) => {
+        buffer.set(piece(text));
+        return call(statement, 'sendParameterData', 1, buffer);
+    });
+    buffer.buffer.resize?.(0);
+    structuredClone(buffer.buffer, { transfer: [buffer.buffer] });
+    await Promise.all([...pieces, call(statement, 'exec', [1, STREAMED])]);
+    assert.deepEqual(stored(), [[1, 'abcdefghijkl']]);
+});
+
+test('getData fails when the buffer has lost its memory meanwhile', async (t) => {
+    const connection = connect(t);
+    const statement = connection.prepare('CALL copy_clob(?, ?)');
+    statement.exec(['0123456789']);
+    const [cursor, bound] = [false, true].map((resultSetCanBind) => {
+        const resultSet = connect(t, { resultSetCanBind }).prepare("SELECT CAST('0123456789' AS VARCHAR) AS s").execQuery();
+        resultSet.next();
+        return resultSet;
+    });
+    for (const [object, index] of [[statement, 1], [cursor, 0], [bound, 0]]) {
+        const buffer = new Uint8Array(10);
+        const reading = call(object, 'getData', index, 0, buffer, 0, 10);
+        structuredClone(buffer.buffer, { transfer: [buffer.buffer] });
+        await assert.rejects(reading, addonError(-20002, /not large enough/));
+    }
+});
+
 test('a value is not delivered once another execution has started', async (t) => {
     const statement = connect(t).prepare('CALL copy_text(?, ?)');
     statement.exec(['old']);
