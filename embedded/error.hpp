@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+#include "Interfaces/node/dqapi/dqapi.h"
+
 namespace embedded {
 
 /// A code with its SQLSTATE.
@@ -13,8 +15,8 @@ struct Condition {
 
 // The library's own failures. One that SQLite reports has SQLite's extended result code, negated.
 // clang-format off
-inline constexpr Condition Cancelled         {-10001, "HY008"};
-inline constexpr Condition TimedOut          {-10002, "HYT00"};
+inline constexpr Condition Cancelled         {DQAPI_CANCELLED, "HY008"};
+inline constexpr Condition TimedOut          {DQAPI_TIMED_OUT, "HYT00"};
 inline constexpr Condition NotConnected      {-10003, "08003"};
 inline constexpr Condition AlreadyConnected  {-10004, "08002"};
 inline constexpr Condition BadConnectText    {-10005, "08001"};

@@ -36,7 +36,8 @@ struct Caller {
 
 /// One SQLite connection with its transaction mode and error state. It may be opened again after it was closed.
 ///
-/// Threads: everything but `cancel` and `testAids` needs `mutex()`, which also stands in for SQLite's own.
+/// Threads: everything but `cancel`, `testAids` and `limitLockWaits` needs `mutex()`, which also stands in for SQLite's
+/// own.
 class Session : public std::enable_shared_from_this<Session> {
 public:
     /// The scope of one call of the C API, with `mutex()` held. Forgets the last error, and any cancel that came while
@@ -59,6 +60,9 @@ public:
         Session& session_;
         const Caller* outer_;  ///< Set when a callback calls the library.
     };
+
+    /// Of all sessions, from now on; negative: no limit but the usual. Any thread.
+    static void limitLockWaits(std::chrono::milliseconds duration);
 
     std::recursive_mutex& mutex() { return mutex_; }
     TestAids& testAids() { return testAids_; }
@@ -120,19 +124,16 @@ public:
 
     /// Makes the running call fail. Any thread, at any moment.
     void cancel();
-    /// Makes the running call fail after so many seconds; 0 = never.
-    void limitCall(std::int32_t seconds) {
-        if (seconds > 0) {
-            deadline_ = Clock::now() + std::chrono::seconds(seconds);
-        }
-    }
+    using Clock = std::chrono::steady_clock;
+    static constexpr Clock::time_point NoDeadline = Clock::time_point::max();
+    /// How long a call waits for a lock that another session holds on the file, unless a PRAGMA says otherwise.
+    static constexpr std::chrono::seconds UsualBusyTimeout{10};
+    /// Makes the running call fail at that time.
+    void limitCall(Clock::time_point deadline) { deadline_ = deadline; }
     /// Waits; false as soon as the running call is cancelled or out of time.
     bool pause(std::chrono::milliseconds duration);
 
 private:
-    using Clock = std::chrono::steady_clock;
-    static constexpr Clock::time_point NoDeadline = Clock::time_point::max();
-
     /// Leaves the closing to the last statement, should any be left.
     struct Close {
         void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
@@ -159,6 +160,8 @@ private:
 
     const Caller* caller_ = nullptr;
     Clock::time_point deadline_ = NoDeadline;
+    std::chrono::milliseconds busyTimeout_ = UsualBusyTimeout;
+    bool busyTimeoutWasSet_ = false;  ///< By the statement that is being compiled.
     Clock::time_point busySince_;
     sqlite3_stmt* running_ = nullptr;         ///< Set during `step`, which a callback may call again.
     std::vector<ColumnUse>* uses_ = nullptr;  ///< Set during `compile`.

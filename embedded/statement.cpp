@@ -76,6 +76,11 @@ void Statement::setTimeout(std::int32_t seconds) {
         throw Error{BadArgument, "A time-out cannot be negative"};
     }
     timeout_ = seconds;
+    startClock();
+}
+
+void Statement::startClock() {
+    deadline_ = timeout_ > 0 ? Session::Clock::now() + std::chrono::seconds(timeout_) : Session::NoDeadline;
 }
 
 void Statement::reset() {
@@ -90,7 +95,8 @@ void Statement::rewind() {
 }
 
 void Statement::begin() {
-    session_.limitCall(timeout_);
+    startClock();
+    session_.limitCall(deadline_);
     if (functionCode_ != FunctionCode::Transaction) {
         session_.beginIfManual();
     }
@@ -178,7 +184,7 @@ std::int64_t Statement::writeBatch() {
 }
 
 bool Statement::fetch() {
-    session_.limitCall(timeout_);
+    session_.limitCall(deadline_);
     return cursor_.fetch();
 }
 

@@ -25,7 +25,7 @@ public:
     std::int32_t affectedRows() const { return cursor_.columnCount() > 0 ? -1 : affectedRows_; }
 
     void setBatchSize(std::int32_t rows);
-    /// For each call that runs SQL; 0 = no limit.
+    /// For an execution with its fetches; 0 = no limit. The time begins with the execution, and anew with this call.
     void setTimeout(std::int32_t seconds);
 
     /// Closes the old cursor and runs the first step. Uses up bindings and pieces, also when it fails.
@@ -39,6 +39,7 @@ private:
     sqlite3_stmt* firstStep() const { return steps_.front().get(); }
     bool returnsRows() const { return functionCode_ != FunctionCode::Call && sqlite3_column_count(firstStep()) > 0; }
     void rewind();
+    void startClock();
     void begin();
     void run();
     void query();
@@ -55,6 +56,7 @@ private:
     Cursor cursor_;
     std::size_t batchSize_ = 1;
     std::int32_t timeout_ = 0;
+    Session::Clock::time_point deadline_ = Session::NoDeadline;
     std::int32_t affectedRows_ = 0;
 };
 

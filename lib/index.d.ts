@@ -180,7 +180,7 @@ export interface ExecOptions extends ExecuteOptions {
     rowsAsArray?: boolean;
     /** The columns of each table are in an object of their own, under the table's name. */
     nestTables?: boolean;
-    /** Whole seconds after which this execution is cancelled; 0 for never. */
+    /** Whole seconds after which this execution is cancelled, also while it fetches its rows; 0 for never. */
     queryTimeout?: number;
 }
 
@@ -290,7 +290,10 @@ export class Statement {
     drop(callback?: Callback): void;
     /** False once it is dropped or its connection has closed. */
     isValid(): boolean;
-    /** Whole seconds after which each later execution is cancelled; 0 for never. */
+    /**
+     * Whole seconds after which each later execution is cancelled; 0 for never. For a result set the limit holds for
+     * each of its calls.
+     */
     setTimeout(seconds: number): void;
 
     /** The database library's number for its kind. Embedded: 2 insert, 3 update, 4 delete, 5 query. */

@@ -44,6 +44,9 @@ enum {
     DQAPI_NO_MORE_RESULTS = 105  ///< `vexel_get_next_result` is at the last result.
 };
 
+/// By these the add-on reports an execution that it has ended between two calls, so that no call failed.
+enum { DQAPI_CANCELLED = -10001, DQAPI_TIMED_OUT = -10002 };
+
 /// The length of a parameter that is bound without a buffer because `vexel_send_param_data` brings its value.
 enum { DQAPI_STREAMED_LENGTH = 2147483647 };
 
@@ -211,7 +214,8 @@ DQAPI_ENTRY size_t vexel_sqlstate(dqapi_connection* connection, char* buffer, si
 
 DQAPI_ENTRY dqapi_stmt* vexel_prepare(dqapi_connection* connection, const char* sql);
 DQAPI_ENTRY void vexel_free_stmt(dqapi_stmt* stmt);
-/// The kind of the statement; 0 = one that has no result of any kind, for which `exec` returns nothing.
+/// The kind of the statement: 2 insert, 3 update, 4 delete; 0 = one that has no result of any kind, for which `exec`
+/// returns nothing. The others are the library's.
 DQAPI_ENTRY int32_t vexel_get_function_code(dqapi_stmt* stmt);
 DQAPI_ENTRY int32_t vexel_num_params(dqapi_stmt* stmt);
 /// Fills direction, type and name; buffer, length and null indicator become null.
@@ -229,7 +233,8 @@ DQAPI_ENTRY int vexel_execute(dqapi_stmt* stmt);
 DQAPI_ENTRY int32_t vexel_get_param_data(dqapi_stmt* stmt, int32_t index, size_t offset, void* buffer, size_t size);
 /// Closes the cursor and drops pieces and output values. Column bindings, row-set size and batch size stay.
 DQAPI_ENTRY int vexel_reset(dqapi_stmt* stmt);
-/// 0 = no limit.
+/// Whole seconds for an execution with its fetches; 0 = no limit. They begin with the execution, and anew with this
+/// call.
 DQAPI_ENTRY int vexel_set_query_timeout(dqapi_stmt* stmt, int32_t seconds);
 
 // Results

@@ -45,6 +45,7 @@
 #include "Interfaces/node/src_napi/held.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/open_connections.hpp"
+#include "Interfaces/node/src_napi/running_execution.hpp"
 #include "Interfaces/node/src_napi/uv_mutex.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
@@ -83,6 +84,9 @@ public:
     std::uint32_t rowSetSize() const { return _row_set_size; }
 
     // Under `_mutex`
+
+    /// For the `RunningExecution` of whoever executes on the session.
+    Cancellation& cancellation() { return _cancellation; }
 
     /// Runs the deferred jobs that were made before the running call. Every work step does so before it uses the C
     /// API. On false a job has failed: it stays, with those behind it, and the next call repeats it.
@@ -205,7 +209,8 @@ private:
     Napi::Value abortAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
     Napi::Value cancel(const Napi::CallbackInfo& info);
     void cancelWork(ErrorInfo& error, CancelOptions&);
-    void interrupt(ErrorInfo& error);
+    template <class Check>
+    void interrupt(Check check, ErrorInfo& error);
     Napi::Value clean(const Napi::CallbackInfo& info);
     void cleanWork(ErrorInfo& error, NoBaton&);
     Napi::Value cleanAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
@@ -240,6 +245,7 @@ private:
     TimePoint _connect_time = TimePoint::clock::now();  ///< When the session was opened, by whomever.
     std::vector<std::string> _print_messages;
 
+    Cancellation _cancellation;
     UVMutex _handle_mutex;
     std::atomic<dqapi_connection*> _conn = nullptr;
 

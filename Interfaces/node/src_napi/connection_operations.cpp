@@ -1,6 +1,8 @@
 // What a connection does with its session.
 
+#include <chrono>
 #include <memory>
+#include <thread>
 #include <utility>
 
 #include "Interfaces/node/src_napi/connection.hpp"
@@ -13,6 +15,9 @@
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
+
+constexpr int kCancelAttempts = 20;
+constexpr std::chrono::microseconds kCancelPause{500};
 
 struct FreeStatement {
     void operator()(dqapi_stmt* stmt) const { g_api.vexel_free_stmt(stmt); }
@@ -34,7 +39,8 @@ OwnedStatement prepareStatement(dqapi_connection* handle, const std::string& sql
     return stmt;
 }
 
-bool setQueryTimeout(dqapi_stmt* stmt, const ExecuteOptions& options) {
+bool setQueryTimeout(dqapi_stmt* stmt, const ExecuteOptions& options, RunningExecution& execution) {
+    execution.limit(options.queryTimeout);
     return options.queryTimeout == ExecuteOptions::kNoQueryTimeout ||
            g_api.vexel_set_query_timeout(stmt, options.queryTimeout) != 0;
 }
@@ -100,6 +106,7 @@ void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
     if (!checkValid(error) || !doPendingWork(error)) {
         return;
     }
+    RunningExecution execution(_cancellation);
     const OwnedStatement stmt = prepareStatement(_conn, baton.sql, error);
     if (stmt == nullptr || !baton.parameters.bind(_conn, stmt.get(), nullptr, error)) {
         return;
@@ -108,14 +115,17 @@ void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
         getErrorMsg(AddonError::CannotBindParameters, error);
         return;
     }
-    if (!setQueryTimeout(stmt.get(), baton.options) || g_api.vexel_execute(stmt.get()) == 0) {
+    if (!execution.mayGoOn(error)) {
+        return;
+    }
+    if (!setQueryTimeout(stmt.get(), baton.options, execution) || g_api.vexel_execute(stmt.get()) == 0) {
         getFailureMsg(_conn, error);
         return;
     }
     baton.result.functionCode = g_api.vexel_get_function_code(stmt.get());
     fetchColumnInfos(stmt.get(), baton.result.columns, nullptr, error);
     if (!error.failed()) {
-        packResult(_conn, stmt.get(), _row_set_size, baton.options.nestTables, baton.result, error);
+        packResult(_conn, stmt.get(), _row_set_size, baton.options.nestTables, baton.result, execution, error);
     }
     baton.result.columns = ColumnInfos();  // freed here rather than on the JavaScript thread
 }
@@ -251,16 +261,17 @@ Napi::Value Connection::abort(const Napi::CallbackInfo& info) {
 }
 
 void Connection::abortWork(ErrorInfo& error, NoBaton&) {
-    const ScopedLock lock(_handle_mutex);
-    if (!_is_aborting) {
-        getErrorMsg(AddonError::InvalidObject, error);
-    } else if (_is_cleaning) {
-        getErrorMsg(AddonError::CleanInProgress, error);
-    } else if (!isUsable()) {
-        getErrorMsg(AddonError::AbortInProgress, error);
-    } else {
-        interrupt(error);
-    }
+    const auto check = [this](ErrorInfo& reason) {
+        if (!_is_aborting) {
+            getErrorMsg(AddonError::InvalidObject, reason);
+        } else if (_is_cleaning) {
+            getErrorMsg(AddonError::CleanInProgress, reason);
+        } else if (!isUsable()) {
+            getErrorMsg(AddonError::AbortInProgress, reason);
+        }
+        return !reason.failed();
+    };
+    interrupt(check, error);
 }
 
 Napi::Value Connection::abortAfter(ErrorInfo&, NoBaton&, Napi::Env) {
@@ -287,16 +298,34 @@ Napi::Value Connection::cancel(const Napi::CallbackInfo& info) {
 }
 
 void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
-    const ScopedLock lock(_handle_mutex);
-    if (checkValid(error)) {
-        interrupt(error);
-    }
+    interrupt([this](ErrorInfo& reason) { return checkValid(reason); }, error);
 }
 
-/// Under `_handle_mutex`, which has been held since the connection was found usable.
-void Connection::interrupt(ErrorInfo& error) {
-    if (g_api.vexel_cancel(_conn) == 0) {
-        getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
+/// Ends the running call, if `check` finds the connection fit for that.
+///
+/// The library forgets a cancel that comes just before one of its calls. If that call takes long, the execution looks
+/// at its note too late. So the cancel is repeated for a moment, or until the execution has ended.
+template <class Check>
+void Connection::interrupt(Check check, ErrorInfo& error) {
+    const std::uint64_t execution = _cancellation.running();
+    _cancellation.cancel(execution);
+    for (int attempt = 0; attempt < kCancelAttempts; ++attempt) {
+        {
+            const ScopedLock lock(_handle_mutex);
+            ErrorInfo reason;
+            if (!check(reason)) {
+                error = attempt == 0 ? reason : ErrorInfo();
+                return;
+            }
+            if (g_api.vexel_cancel(_conn) == 0) {
+                getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
+                return;
+            }
+        }
+        if (execution == Cancellation::kNone || _cancellation.running() != execution) {
+            return;
+        }
+        std::this_thread::sleep_for(kCancelPause);
     }
 }
 

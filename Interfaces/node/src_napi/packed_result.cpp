@@ -58,6 +58,13 @@ void appendInteger(Builder& builder, const char* bytes) {
     return false;
 }
 
+/// By the kind of the statement.
+bool hasWritten(std::int32_t functionCode) {
+    constexpr std::int32_t kInsert = 2;
+    constexpr std::int32_t kDelete = 4;
+    return functionCode >= kInsert && functionCode <= kDelete;
+}
+
 bool appendNames(Builder& builder, const ColumnInfos& columns, bool nestTables) {
     for (std::size_t index = 0; index < columns.size(); ++index) {
         if (nestTables && columns[index].table_name == "__proto__") {
@@ -137,7 +144,7 @@ bool appendUnboundRow(Builder& builder, const ColumnInfos& columns, dqapi_stmt* 
 }
 
 bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt, std::uint32_t rowSetSize,
-                  bool nestTables) {
+                  bool nestTables, const RunningExecution* execution) {
     DataValueCollection bound;
     const bool binds = !anyLobsInColInfo(columns);
     if (binds && !allocateAndBindColumns(stmt, rowSetSize, columns, bound, 0)) {
@@ -158,20 +165,24 @@ bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt
             }
             builder.endRow();
         }
+        if (execution != nullptr && !execution->mayGoOn(builder.error())) {
+            return false;
+        }
     }
     return true;
 }
 
 }  // namespace
 
-bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result) {
+bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result,
+                    const RunningExecution* execution) {
     result.rowsAffected = g_api.vexel_affected_rows(stmt);
     if (result.columns.empty()) {
         return true;
     }
     result.rowsAffected = -1;
     try {
-        return appendResult(result.builder, result.columns, stmt, rowSetSize, nestTables);
+        return appendResult(result.builder, result.columns, stmt, rowSetSize, nestTables, execution);
     } catch (const std::bad_alloc&) {
         if (!result.builder.error().failed()) {
             getErrorMsg(AddonError::AllocationFailed, result.builder.error());
@@ -181,8 +192,9 @@ bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables,
 }
 
 bool packResult(dqapi_connection* connection, dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables,
-                PackedResult& result, ErrorInfo& error) {
-    if (!fetchResultSet(stmt, rowSetSize, nestTables, result)) {
+                PackedResult& result, const RunningExecution& execution, ErrorInfo& error) {
+    const bool canStop = !hasWritten(result.functionCode);
+    if (!fetchResultSet(stmt, rowSetSize, nestTables, result, canStop ? &execution : nullptr)) {
         result.builder.fillError(error);
     } else if (const std::int32_t code = g_api.vexel_error(connection, nullptr, 0);
                code != DQAPI_OK && code != DQAPI_NO_MORE_ROWS) {

@@ -5,6 +5,7 @@
 
 #include "Interfaces/node/src_napi/column_info.hpp"
 #include "Interfaces/node/src_napi/result_builder.hpp"
+#include "Interfaces/node/src_napi/running_execution.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -18,11 +19,13 @@ struct PackedResult {
 
 /// Fills `result.rowsAffected` or, if there are `result.columns`, the builder. False, with the builder's error set,
 /// when it gave up. Whether the rows ended with an error is left for the caller to ask the connection; after that he
-/// must call `unbindColumns`, since the buffers that were bound are gone.
-bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result);
+/// must call `unbindColumns`, since the buffers that were bound are gone. `execution` may be null.
+bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result,
+                    const RunningExecution* execution = nullptr);
 
-/// `fetchResultSet` with all that must follow it. Returns whether `error` stayed empty.
+/// `fetchResultSet` with all that must follow it. Returns whether `error` stayed empty. The rows of a statement that
+/// has written are fetched to the end, whatever happens to the execution: it can't be undone any more.
 bool packResult(dqapi_connection* connection, dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables,
-                PackedResult& result, ErrorInfo& error);
+                PackedResult& result, const RunningExecution& execution, ErrorInfo& error);
 
 }  // namespace orvik_talvo_client_2_28_20

@@ -89,6 +89,7 @@ void ResultSet::init(Statement& statement, dqapi_stmt* stmt, const ColumnInfos& 
     const ConnectionSettings& settings = statement.connection()->settings();
     _has_lobs = hasLobs;
     _has_output_parameters = statement.hasOutputParameters();
+    _timeout = statement.timeout();
     _safe_concurrent = settings._safe_concurrent_result_set;
     setMaxGetValueAsyncRecurseDepth();
     maybeSetupBindCol(settings);

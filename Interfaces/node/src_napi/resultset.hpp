@@ -137,6 +137,7 @@ private:
     Napi::Value nextResultAfter(ErrorInfo& error, NextResultBaton& baton, Napi::Env env);
 
     bool isNextRowKnown() const;
+    bool renewTimeout(Connection& connection, ErrorInfo& error);
     bool nextWorkFetchOneRow(Connection& connection, ErrorInfo& error);
     bool fillCache(Connection& connection, ErrorInfo& error);
     bool moveToNextRow(ErrorInfo& error);
@@ -193,6 +194,7 @@ private:
     bool _mutex_initialized = false;
     bool _safe_concurrent = true;  ///< Overlapping calls are refused, rather than the caller's to avoid.
     bool _has_output_parameters = false;
+    std::int32_t _timeout = 0;  ///< Of the execution, in seconds; 0 is none.
 
     std::atomic<dqapi_stmt*> _stmt = nullptr;  ///< The statement's; null once closed.
     std::atomic<bool> _is_closed = false;

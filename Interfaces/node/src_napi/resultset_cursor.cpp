@@ -81,7 +81,7 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
         return;
     }
     _bound_row_valid = false;
-    if (_column_count == 0 || !bindColumns(connection.settings(), error)) {
+    if (_column_count == 0 || !bindColumns(connection.settings(), error) || !renewTimeout(connection, error)) {
         return;
     }
 
@@ -98,6 +98,14 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
         }
     }
     _bound_row_valid = baton.hasRow;
+}
+
+/// The time limit holds for each call of a cursor: the program decides how long it stays on a row.
+bool ResultSet::renewTimeout(Connection& connection, ErrorInfo& error) {
+    if (_timeout > 0 && g_api.vexel_set_query_timeout(_stmt, _timeout) == 0) {
+        getFailureMsg(connection.handle(), error);
+    }
+    return !error.failed();
 }
 
 bool ResultSet::nextWorkFetchOneRow(Connection& connection, ErrorInfo& error) {

@@ -74,6 +74,9 @@ public:
 
     bool hasOutputParameters() const { return _has_output_parameters; }
 
+    /// The time limit of the last execution; 0 is none.
+    std::int32_t timeout() const { return _own_timeout; }
+
     /// Has the library free the cursor of a result set that was closed early, unless output values or pieces would go
     /// with it. Needs the connection's lock.
     void endCursor();
@@ -180,9 +183,10 @@ private:
 
     bool beginExecution(const ConnectionLock& lock, ErrorInfo& error);
     bool checkPiecesAreComplete(ErrorInfo& error);
-    bool updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error,
+    bool updateQueryTimeout(dqapi_connection* handle, RunningExecution& execution, ErrorInfo& error,
                             std::int32_t forThisCall = ExecuteOptions::kNoQueryTimeout);
-    bool bindAndExecute(dqapi_connection* handle, ExecutionParameters& parameters, ErrorInfo& error);
+    bool bindAndExecute(dqapi_connection* handle, const RunningExecution& execution, ExecutionParameters& parameters,
+                        ErrorInfo& error);
     bool endBatch();
 
     // statement_parameter_data.cpp
@@ -236,9 +240,9 @@ private:
     std::atomic<dqapi_stmt*> _stmt = nullptr;
     std::atomic<bool> _is_dropped = false;
     ParameterList _params;  ///< The values of the last execution, or the descriptions of an open run.
-    std::atomic<std::size_t> _param_count = 0;  ///< The size of `_params`.
-    ExecutionParameters _saved_baton;           ///< Of an `exec` that announced pieces: these stay bound.
-    std::int32_t _own_timeout = 0;              ///< The last one taken from `_query_timeout`.
+    std::atomic<std::size_t> _param_count = 0;   ///< The size of `_params`.
+    ExecutionParameters _saved_baton;            ///< Of an `exec` that announced pieces: these stay bound.
+    std::atomic<std::int32_t> _own_timeout = 0;  ///< The last one taken from `_query_timeout`.
     bool _is_batch_size_set = false;
 
     DataSendingRun _run;

@@ -161,15 +161,18 @@ bool Statement::checkPiecesAreComplete(ErrorInfo& error) {
 }
 
 /// Tells the library the time-out that was last set, or one that holds for this execution alone.
-bool Statement::updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error, std::int32_t forThisCall) {
+bool Statement::updateQueryTimeout(dqapi_connection* handle, RunningExecution& execution, ErrorInfo& error,
+                                   std::int32_t forThisCall) {
     constexpr std::int32_t kNone = ExecuteOptions::kNoQueryTimeout;
     const std::int32_t pending = _query_timeout.exchange(kNone);
     if (pending != kNone) {
         _own_timeout = pending;
-    } else if (forThisCall == kNone) {
+    }
+    const std::int32_t seconds = forThisCall != kNone ? forThisCall : _own_timeout.load();
+    execution.limit(seconds);
+    if (pending == kNone && forThisCall == kNone) {
         return true;
     }
-    const std::int32_t seconds = forThisCall != kNone ? forThisCall : _own_timeout;
     const bool isSet = succeeded(g_api.vexel_set_query_timeout(_stmt, seconds), handle, error);
     if (!isSet || forThisCall != kNone) {
         std::int32_t unlessNewer = kNone;
@@ -179,8 +182,9 @@ bool Statement::updateQueryTimeout(dqapi_connection* handle, ErrorInfo& error, s
 }
 
 /// Executes with the pieces that were sent and the given values for the rest, and keeps the values.
-bool Statement::bindAndExecute(dqapi_connection* handle, ExecutionParameters& parameters, ErrorInfo& error) {
-    if (!parameters.bind(handle, _stmt, _run.marks(), error)) {
+bool Statement::bindAndExecute(dqapi_connection* handle, const RunningExecution& execution,
+                               ExecutionParameters& parameters, ErrorInfo& error) {
+    if (!parameters.bind(handle, _stmt, _run.marks(), error) || !execution.mayGoOn(error)) {
         return false;
     }
     parameters.needsData = parameters.needsData && !_run.isOpen();
@@ -238,13 +242,14 @@ void Statement::executeWork(ErrorInfo& error, StatementExecuteBaton& baton) {
     Connection& connection = *baton.connection;
     dqapi_connection* const handle = connection.handle();
     PackedResult& result = baton.result;
+    RunningExecution execution(connection.cancellation());
     if ((!_run.isOpen() && !succeeded(g_api.vexel_reset(_stmt), handle, error)) ||
-        !updateQueryTimeout(handle, error, baton.options.queryTimeout) ||
-        !bindAndExecute(handle, baton.parameters, error) ||
+        !updateQueryTimeout(handle, execution, error, baton.options.queryTimeout) ||
+        !bindAndExecute(handle, execution, baton.parameters, error) ||
         fetchColumnInfos(_stmt, result.columns, nullptr, error) < 0) {
         return;
     }
-    if (!packResult(handle, _stmt, connection.rowSetSize(), baton.options.nestTables, result, error) &&
+    if (!packResult(handle, _stmt, connection.rowSetSize(), baton.options.nestTables, result, execution, error) &&
         !result.builder.error().failed()) {
         return;
     }
@@ -290,8 +295,9 @@ void Statement::executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton) {
     _run.awaitPieces();
     const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();
-    if (beginExecution(lock, error) && checkPiecesAreComplete(error) && updateQueryTimeout(handle, error) &&
-        bindAndExecute(handle, baton.parameters, error)) {
+    RunningExecution execution(baton.connection->cancellation());
+    if (beginExecution(lock, error) && checkPiecesAreComplete(error) && updateQueryTimeout(handle, execution, error) &&
+        bindAndExecute(handle, execution, baton.parameters, error)) {
         fetchColumnInfos(_stmt, baton.columns, &baton.hasLobs, error);
         updateSavedInfo(*baton.connection);
     }
@@ -376,14 +382,15 @@ void Statement::executeBatchWork(ErrorInfo& error, ExecuteBatchBaton& baton) {
     BatchParameters parameters = std::move(baton.parameters);  // freed here rather than on the JavaScript thread
     const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();
+    RunningExecution execution(baton.connection->cancellation());
     if (!beginExecution(lock, error) || !parameters.describe(handle, _stmt, error) ||
         !succeeded(g_api.vexel_reset(_stmt), handle, error)) {
         return;
     }
     _run.close();
     const auto rowCount = static_cast<std::int32_t>(parameters.rowCount);
-    if (!updateQueryTimeout(handle, error) || !parameters.bind(handle, _stmt, error) ||
-        !succeeded(g_api.vexel_set_batch_size(_stmt, rowCount), handle, error)) {
+    if (!updateQueryTimeout(handle, execution, error) || !parameters.bind(handle, _stmt, error) ||
+        !execution.mayGoOn(error) || !succeeded(g_api.vexel_set_batch_size(_stmt, rowCount), handle, error)) {
         return;
     }
     _is_batch_size_set = true;

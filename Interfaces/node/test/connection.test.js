@@ -311,6 +311,29 @@ for (const method of ['cancel', 'abort']) {
     });
 }
 
+/** Its rows never end, and each comes at once. */
+const ENDLESS_ROWS = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n';
+
+testBothWays('cancel, abort and time limits end a query that delivers its rows', async (t, run) => {
+    const connection = connect(t);
+    for (const method of ['cancel', 'abort']) {
+        const prepared = connection.prepare(ENDLESS_ROWS);
+        for (const call of [() => fixture.call(connection, 'exec', ENDLESS_ROWS), () => fixture.call(prepared, 'exec')]) {
+            let error;
+            do {
+                error = await interrupt(connection, call(), method);
+            } while (error.code === -20055); // an abort that came before the statement
+            assert.deepEqual([error.code, error.sqlState], [-10001, 'HY008']);
+        }
+        prepared.drop();
+    }
+    const timedOut = { code: -10002, sqlState: 'HYT00' };
+    await assert.rejects(run(connection, 'exec', ENDLESS_ROWS, null, { queryTimeout: 1 }), timedOut);
+    const prepared = connection.prepare(ENDLESS_ROWS);
+    prepared.setTimeout(1);
+    await assert.rejects(run(prepared, 'exec'), timedOut);
+});
+
 test('refuses other calls during an abort or a clean', async (t) => {
     const connection = connect(t);
     for (const [method, code, others] of [

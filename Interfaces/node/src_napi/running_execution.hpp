@@ -1,0 +1,72 @@
+// The end of an execution from outside, by a cancel or by its time limit.
+//
+// The C API ends only the call that it is in, and an execution makes many: one for each row set. So a cancel is noted
+// here as well, and the execution looks at the note and at the clock between its calls.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+
+#include "Interfaces/node/src_napi/error_info.hpp"
+
+namespace orvik_talvo_client_2_28_20 {
+
+/// Which execution runs on a connection, and which was cancelled last. Any thread.
+class Cancellation {
+public:
+    static constexpr std::uint64_t kNone = 0;
+
+    /// The number of the running execution, or `kNone`.
+    std::uint64_t running() const { return m_running; }
+
+    void cancel(std::uint64_t execution) { m_cancelled = execution; }
+
+private:
+    friend class RunningExecution;
+
+    std::uint64_t m_last = kNone;  ///< Guarded by the connection's lock.
+    std::atomic<std::uint64_t> m_running = kNone;
+    std::atomic<std::uint64_t> m_cancelled = kNone;
+};
+
+/// The scope of one execution with all its calls, under the connection's lock.
+class RunningExecution {
+public:
+    explicit RunningExecution(Cancellation& cancellation)
+        : m_cancellation(cancellation), m_number(++cancellation.m_last) {
+        m_cancellation.m_running = m_number;
+    }
+    ~RunningExecution() { m_cancellation.m_running = Cancellation::kNone; }
+    RunningExecution(const RunningExecution&) = delete;
+    RunningExecution& operator=(const RunningExecution&) = delete;
+
+    /// Starts the clock; 0 is no limit.
+    void limit(std::int32_t seconds) {
+        if (seconds > 0) {
+            m_end = Clock::now() + std::chrono::seconds(seconds);
+        }
+    }
+
+    /// False, with an error, once it was cancelled or has run out of time.
+    bool mayGoOn(ErrorInfo& error) const {
+        if (m_cancellation.m_cancelled.load(std::memory_order_relaxed) == m_number) [[unlikely]] {
+            error = {DQAPI_CANCELLED, "The statement was cancelled", "HY008"};
+            return false;
+        }
+        if (m_end != Clock::time_point::max() && Clock::now() >= m_end) [[unlikely]] {
+            error = {DQAPI_TIMED_OUT, "The statement ran out of time", "HYT00"};
+            return false;
+        }
+        return true;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    Cancellation& m_cancellation;
+    const std::uint64_t m_number;
+    Clock::time_point m_end = Clock::time_point::max();
+};
+
+}  // namespace orvik_talvo_client_2_28_20
