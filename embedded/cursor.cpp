@@ -1,6 +1,7 @@
 #include "embedded/cursor.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "embedded/sql/sql_tokens.hpp"
@@ -29,10 +30,12 @@ bool isCompound(Session& session, std::string_view sql, std::set<std::string>& s
            });
 }
 
-/// Whether a value of this type is delivered just as SQLite stores it.
-bool isDeliveredAsStored(const SqlType& type) {
-    return type.data == A_VAL64 || type.data == A_DOUBLE || type.data == A_BINARY ||
-           (type.data == A_STRING && type.native != NATIVE_DECIMAL);
+/// Whether the types with a form of their own, BOOLEAN and DECIMAL, deliver this value unchanged.
+bool keepsValue(const SqlType& type, const Value& value) {
+    if (type.native == NATIVE_BOOLEAN) {
+        return value.kind == Value::Kind::Integer && (value.integer == 0 || value.integer == 1);
+    }
+    return value.kind == Value::Kind::Integer || (value.kind == Value::Kind::Real && std::isfinite(value.real));
 }
 
 }  // namespace
@@ -69,10 +72,17 @@ Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index, bool compo
 
     const char* declaration = sqlite3_column_decltype(query, index);
     const auto declared = declaration != nullptr ? parseDeclaredType(declaration) : std::nullopt;
-    // Of several queries SQLite tells only what one of them declares.
-    column.typeIsDeclared = declared && !(compound && isDeliveredAsStored(*declared));
+    column.typeIsDeclared = declared && !compound;
     column.type = column.typeIsDeclared ? *declared : typeOfAnyValue(SQLITE_NULL);
-    column.type.rounds = !compound;
+    // Of several queries SQLite tells only what one of them declares. That mustn't change the values of the others.
+    if (compound && declared && (declared->native == NATIVE_BOOLEAN || declared->native == NATIVE_DECIMAL)) {
+        column.partlyDeclared = declared;
+        column.partlyDeclared->rounds = false;
+    }
+    if (column.partlyDeclared && declared->native == NATIVE_BOOLEAN) {
+        column.type = *declared;  // The caller takes a value for a boolean only in such a column.
+        column.type.maxSize = 0;  // So that he asks for the values one by one.
+    }
 
     if (column.table) {
         int notNull = 0;
@@ -90,7 +100,7 @@ void Cursor::open(sqlite3_stmt* query) {
     try {
         describe(query);
         for (int i = 0; i < columnCount(); ++i) {
-            if (!columns_[i].typeIsDeclared) {
+            if (!columns_[i].typeIsDeclared && columns_[i].type.native != NATIVE_BOOLEAN) {
                 columns_[i].type = typeOfAnyValue(hasRow ? sqlite3_column_type(query, i) : SQLITE_NULL);
             }
         }
@@ -253,13 +263,15 @@ void Cursor::nameColumn(Error& error, std::size_t index) const {
 void Cursor::loadCell(std::size_t index, const Value& value) {
     const Column& column = columns_[index];
     Cell& cell = cells_[index];
-    cell.type = column.typeIsDeclared ? column.type.data : value.ownType();
+    const bool isPartlyDeclared = column.partlyDeclared && keepsValue(*column.partlyDeclared, value);
+    const SqlType& type = isPartlyDeclared ? *column.partlyDeclared : column.type;
+    cell.type = column.typeIsDeclared || isPartlyDeclared ? type.data : value.ownType();
     cell.isNull = value.isNull();
     cell.data = cell.number.data();
     if (value.isNull()) {
         cell.length = 0;
     } else if (cell.type == A_STRING || cell.type == A_BINARY) {
-        const std::string_view bytes = toBytes(value, column.type, cell.text);
+        const std::string_view bytes = toBytes(value, type, cell.text);
         cell.data = bytes.data();
         cell.length = bytes.size();
     } else {

@@ -55,6 +55,8 @@ private:
         bool nullable = true;
         bool typeIsDeclared = false;
         SqlType type;
+        /// In a result of several queries: what one of them declares, for the values that it leaves as they are.
+        std::optional<SqlType> partlyDeclared;
     };
 
     /// The current value of a column in the form of its type. `data` points to SQLite's memory or into the cell.

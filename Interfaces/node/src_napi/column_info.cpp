@@ -26,6 +26,12 @@ ColumnInfo ownedCopy(const dqapi_column_info& info) {
             .nullable = info.nullable != 0};
 }
 
+/// Buffers are made and bound for whole columns. That needs values of one type and of a known size.
+bool isReadByValue(const ColumnInfo& column) {
+    const bool isNumber = column.type != A_STRING && column.type != A_BINARY;
+    return nativeTypeIsLob(column.native_type) || (isNumber && column.max_size == 0);
+}
+
 bool describeColumns(dqapi_stmt* stmt, ColumnInfos& columns) {
     const std::int32_t count = g_api.vexel_num_cols(stmt);
     columns.reserve(std::max(count, 0));
@@ -69,7 +75,7 @@ int copyColumnInfos(ColumnInfos& destination, const ColumnInfos& source, ErrorIn
 }
 
 bool anyLobsInColInfo(const ColumnInfos& columns) {
-    return std::ranges::any_of(columns, nativeTypeIsLob, &ColumnInfo::native_type);
+    return std::ranges::any_of(columns, isReadByValue);
 }
 
 bool anyLobsInParamInfo(const std::vector<dqapi_bind_param_info>& parameters) {

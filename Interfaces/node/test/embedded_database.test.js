@@ -57,6 +57,8 @@ test('a value of a column without a declared type has the type of its own row', 
     const connection = connect(t);
     connection.exec('CREATE TABLE t (k INTEGER, d DECIMAL(10,2), n NUMERIC(10,2), anything NUMERIC)');
     connection.exec("INSERT INTO t VALUES (1, 10.00, 2, 2), (2, 19.99, 2.5, 'two')");
+    connection.exec('CREATE TABLE s (done BOOLEAN, small SMALLINT, real FLOAT4)');
+    connection.exec('INSERT INTO s VALUES (TRUE, 30000, 0.5), (FALSE, 30000, 0.5)');
     connection.exec("CREATE VIEW both AS SELECT k FROM t UNION ALL SELECT '007'");
     connection.exec('CREATE TEMP VIEW "it\'s" AS SELECT * FROM BOTH');
     for (const [sql, values] of [
@@ -69,6 +71,10 @@ test('a value of a column without a declared type has the type of its own row', 
         ["VALUES ((SELECT k FROM t)), ('007')", [1, '007']],
         ['SELECT k FROM t EXCEPT SELECT name FROM sqlite_schema', [1, 2]],
         ['SELECT n FROM t UNION ALL SELECT 1.239', ['2.00', '2.50', '1.239']],
+        ["SELECT d FROM t UNION ALL VALUES ('total'), (x'c3'), (3)", ['10.00', '19.99', 'total', Buffer.from([0xc3]), '3.00']],
+        ["SELECT done FROM s UNION ALL VALUES (7), ('total'), (0)", [true, false, 7, 'total', false]],
+        ['SELECT small FROM s UNION ALL SELECT sum(small) FROM s', [30000, 30000, 60000]],
+        ["SELECT real FROM s UNION ALL SELECT 0.1 UNION ALL SELECT 'total'", [0.5, 0.5, 0.1, 'total']],
         ['SELECT k FROM Both', [1, 2, '007']],
         ['SELECT v.k FROM "it\'s" v', [1, 2, '007']],
     ]) {
