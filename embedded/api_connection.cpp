@@ -70,6 +70,10 @@ void vexel_fini() {
     TestAids::countCall(__func__);
 }
 
+void vexel_limit_lock_waits(int32_t milliseconds) {
+    Session::limitLockWaits(std::chrono::milliseconds(milliseconds));
+}
+
 int vexel_client_version(char* buffer, size_t size) {
     TestAids::countCall(__func__);
     const int length = std::snprintf(buffer, buffer != nullptr ? size : 0, "embedded SQLite %s", sqlite3_libversion());

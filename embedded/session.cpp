@@ -1,6 +1,7 @@
 #include "embedded/session.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -11,14 +12,13 @@
 namespace embedded {
 namespace {
 
-/// How long a call waits for a lock that another session holds on the file.
-constexpr std::chrono::seconds BusyTimeout{10};
 constexpr int LongestBusyPauseMs = 20;
 
 /// The steps of SQLite's virtual machine between two looks at the cancel flag and the clock.
 constexpr int StepsBetweenChecks = 1000;
 
 constinit std::atomic<std::int64_t> lastSessionNumber = 0;
+constinit std::atomic<Session::Clock::time_point> endOfLockWaits = Session::NoDeadline;
 
 /// Only for speed: it is refused, without harm, when another user in the process has started SQLite already.
 bool configureMemory() {
@@ -74,6 +74,10 @@ Error sqliteError(sqlite3* database, int result) {
 
 }  // namespace
 
+void Session::limitLockWaits(std::chrono::milliseconds duration) {
+    endOfLockWaits = duration.count() < 0 ? NoDeadline : Clock::now() + duration;
+}
+
 void Session::addProperty(Property property) {
     requireClosed();
     properties_.push_back(std::move(property));
@@ -103,6 +107,7 @@ void Session::open() {
     database_ = std::move(database);
     number_ = number;
     autocommit_ = true;
+    busyTimeout_ = UsualBusyTimeout;
     countsRows_ = equalsIgnoringCase(valueOf(properties, "ROWCOUNT"), "EXACT");
 }
 
@@ -170,6 +175,9 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
     uses_ = uses;
     const int result = sqlite3_prepare_v2(handle, sql, -1, &statement, &sql);
     uses_ = nullptr;
+    if (std::exchange(busyTimeoutWasSet_, false)) {
+        sqlite3_busy_handler(handle, onBusy, this);  // SQLite's own can't be cancelled
+    }
     check(result);
     return Compiled(statement);
 }
@@ -249,17 +257,23 @@ int Session::onProgress(void* self) {
 
 int Session::onBusy(void* self, int attempts) {
     auto& session = *static_cast<Session*>(self);
+    const Clock::time_point now = Clock::now();
     if (attempts == 0) {
-        session.busySince_ = Clock::now();
+        session.busySince_ = now;
     }
-    return Clock::now() - session.busySince_ < BusyTimeout &&
+    return now - session.busySince_ < session.busyTimeout_ && now < endOfLockWaits.load() &&
            session.pause(std::chrono::milliseconds(std::min(attempts + 1, LongestBusyPauseMs)));
 }
 
-// SQLite's authorizer, used only to learn which tables and views the names in a statement belong to.
+// SQLite's authorizer, used only to learn which tables and views the names in a statement belong to, and which time
+// `PRAGMA busy_timeout` sets: for a PRAGMA, the table is its name and the column its argument.
 int Session::onAccess(void* self, int action, const char* table, const char* column, const char* schema,
                       const char* through) {
     auto& session = *static_cast<Session*>(self);
+    if (action == SQLITE_PRAGMA && column != nullptr && equalsIgnoringCase(table, "busy_timeout")) {
+        session.busyTimeout_ = std::chrono::milliseconds(std::max(std::atoi(column), 0));
+        session.busyTimeoutWasSet_ = true;
+    }
     try {
         if (session.uses_ != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
             session.uses_->push_back({schema, table, column, action == SQLITE_UPDATE});

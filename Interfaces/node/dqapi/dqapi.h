@@ -281,6 +281,12 @@ DQAPI_ENTRY int vexel_set_column_bind_type(dqapi_stmt* stmt, size_t row_size);
 DQAPI_ENTRY int vexel_set_rowset_pos(dqapi_stmt* stmt, int32_t row);
 DQAPI_ENTRY int vexel_reset_param_data(dqapi_stmt* stmt, int32_t index);
 
+// An entry point that a library may lack
+
+/// Within so many milliseconds every call that waits for another session's lock gives up, also one that begins to wait
+/// only then. A negative number lets them wait as long as usual again. The add-on calls it when the process ends.
+DQAPI_ENTRY void vexel_limit_lock_waits(int32_t milliseconds);
+
 #ifdef __cplusplus
 }
 #endif

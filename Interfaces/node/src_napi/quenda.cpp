@@ -15,6 +15,7 @@
 #include "Interfaces/node/src_napi/connection_pool.hpp"
 #include "Interfaces/node/src_napi/connection_pool_manager.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_library.hpp"
 #include "Interfaces/node/src_napi/dqapi_trace.hpp"
 #include "Interfaces/node/src_napi/host_functions_windows.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
@@ -273,10 +274,26 @@ Napi::Value runCallbacks(Arguments info) {
     return info.Env().Undefined();
 }
 
+void limitLockWaits(std::int32_t milliseconds) {
+    void* const entry = g_api.library != nullptr ? findEntryPoint(g_api.library, "vexel_limit_lock_waits") : nullptr;
+    if (entry != nullptr) {
+        reinterpret_cast<decltype(&vexel_limit_lock_waits)>(entry)(milliseconds);
+    }
+}
+
+/// Calls that wait for a lock may wait for a transaction that nobody can end any more. Those that the program makes
+/// afterwards, while it exits, wait as usual.
+void stopWorkers() {
+    constexpr std::int32_t kLastLockWaitMs = 1000;
+    limitLockWaits(kLastLockWaitMs);
+    quenda_stop_all_work();
+    limitLockWaits(-1);
+}
+
 Napi::Value stopAllWork(Arguments info) {
     // Another thread has no work here, and its end must not drop that of the first.
     if (t_isFirstThread) {
-        quenda_stop_all_work();
+        stopWorkers();
         clearImplicitPool();
         g_int_rs_buffer_manager().freeAllCachedBuffers();
     }
@@ -348,7 +365,7 @@ Napi::Object InitAll(Napi::Env env, Napi::Object exports) {
         ResultSet::Init(env, exports);
         // Runs before the environment finalises its objects, which it does whatever still points to them.
         napi_add_env_cleanup_hook(
-            env, [](void*) { quenda_stop_all_work(); }, nullptr);
+            env, [](void*) { stopWorkers(); }, nullptr);
     }
     ModuleFunction previous = nullptr;
     Napi::Function made;

@@ -32,6 +32,25 @@ test('an exit waits for the Concurrent statements of all three kinds of worker',
     assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 3);
 });
 
+test('an exit does not wait for a lock that nobody can release any more', (t) => {
+    const DATABASE = databaseFile(t);
+    inNewProcess(
+        ({ driver, until }) => {
+            const [holder, waiter] = [1, 2].map(() => driver.createConnection());
+            [holder, waiter].forEach((each) => each.connect({ databaseName: process.env.DATABASE }));
+            waiter.exec('PRAGMA busy_timeout = 600000');
+            holder.exec('CREATE TABLE t (n INTEGER)');
+            holder.setAutoCommit(false);
+            holder.exec('INSERT INTO t VALUES (1)');
+            waiter.exec('INSERT INTO t VALUES (2)', () => {});
+            while (driver.getAsyncRunning('') === 0);
+            process.exit(0);
+        },
+        { ...IGNORING_LEAKS, DATABASE },
+    );
+    assert.equal(scalar(connect(t, { databaseName: DATABASE }), 'SELECT count(*) FROM t'), 0);
+});
+
 test('the stop drops what has not started, ends the waits for it, and lets the process end', () => {
     const output = inNewProcess(
         ({ driver, scalar }, assert) => {
