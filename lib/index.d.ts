@@ -4,12 +4,20 @@
 // the order in which they were made. Without a callback it blocks, and returns or throws; it may then overtake calls
 // that are still waiting for a worker, but waits for the one that is running. That holds for getters too, such as
 // `isNull` and `getWarnings`. Names of properties and options may be written in any case.
+//
+// There are no promises, but Node.js makes them:
+//
+//     const exec = util.promisify(connection.exec).bind(connection);
+//     const rows = await exec('SELECT * FROM planets WHERE moons > ?', [0]);
 
 /// <reference types="node" />
 
 // ---- Values
 
-/** What every failing call throws or passes on. */
+/**
+ * What every failing call throws or passes on. The stack of one that goes to a callback names only the driver's own
+ * lines: to find the call, add what you know there, for example as `new Error(text, { cause: error })`.
+ */
 export interface DriverError extends Error {
     /** The driver's own codes are from -20000 downwards; all others are the database's. */
     code: number;
@@ -77,7 +85,10 @@ export interface ParameterInfo extends TypeInfo {
 
 /** Whatever isn't listed here goes to the database library. As a text: `key=value;key={a value with ;}`. */
 export interface ConnectProperties {
-    /** The file of the embedded database. Without one, or with `:memory:`, each session has its own, in memory. */
+    /**
+     * The file of the embedded database. Without one, or with `:memory:`, each session has its own, in memory, which is
+     * gone when it ends. That is also what a misspelt `databaseName` gives: unknown names are no error.
+     */
     databaseName?: string;
     /** With `exact`, the embedded database runs each query twice so that `getRowCount` knows its length. */
     rowCount?: string;
@@ -190,6 +201,8 @@ interface Executes<Arguments extends unknown[], Options, Result, Params = Parame
     <T = Result>(...args: [...Arguments, params: Params, callback: Callback<T>]): void;
     <T = Result>(...args: [...Arguments, params: Params, options: Options, callback: Callback<T>]): void;
     <T = Result>(...args: [...Arguments, params?: Params, options?: Options]): T;
+    /** What `util.promisify` makes of it. */
+    __promisify__<T = Result>(...args: [...Arguments, params?: Params, options?: Options]): Promise<T>;
 }
 
 // ---- The classes
@@ -278,7 +291,11 @@ export class Statement {
 
     /**
      * Runs it once for each row of parameters. Its result is the number of rows changed. There must be a row, and the
-     * values of one parameter must be of one kind: all numbers, all texts or all binary, or NULL.
+     * values of one parameter must be of one kind: all numbers, all texts or all binary, or NULL. Numbers and texts
+     * together are made one of the two: in a column without a type, a 1 beside an 'x' is stored as '1'.
+     *
+     * Every row gets room for the longest value of each parameter. Put a row with a very long one into a batch of its
+     * own: with many others it fails with "Allocation Failed".
      */
     execBatch(rows: readonly (readonly Parameter[])[], options?: ExecuteOptions): number;
     execBatch(rows: readonly (readonly Parameter[])[], callback: Callback<number>): void;

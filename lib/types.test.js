@@ -36,10 +36,12 @@ test('each of them can be imported by name', () => {
 
 const isInstrumented = process.env.TALVO_NODE_COMMAND?.includes(' '); // by a sanitizer or an emulator
 
-test("the README's example and the demonstration compile against it", { skip: isInstrumented }, (t) => {
+test('the examples in it, in the README and in examples/ compile against it', { skip: isInstrumented }, (t) => {
     const example = path.join(temporaryFolder(t), 'example.js');
     const [, code] = read('README.md').match(/```js\n(.*?)```/s);
-    fs.writeFileSync(example, code.replace("'./'", JSON.stringify(root)));
+    const [, promised] = read('lib/index.d.ts').match(/((?:\/\/ {5}.*\n){2})/);
+    const asFunction = `const util = require('util');\nasync () => {\n${promised.replaceAll('//', '')}rows.length;\n};`;
+    fs.writeFileSync(example, code.replace("'./'", JSON.stringify(root)) + asFunction);
 
     const typescript = require('typescript');
     const program = typescript.createProgram([example, path.join(root, 'examples/demo.js')], {
