@@ -51,16 +51,22 @@ npm_install() {
     cp "$folder/package-lock.json" "$folder/node_modules/.installed"
 }
 
-# cached NAME DESCRIPTION COMMAND...: lets the command fill the cache's folder NAME, which it gets as last argument.
+# cached NAME DESCRIPTION COMMAND...: lets the command fill the cache's folder NAME, which it gets as last argument. Where
+# several clones ask at once, one does the work and the others wait.
 cached() {
     local folder=$cache/$1 description=$2
     shift 2
     [[ -e $folder/.complete ]] && return
-    echo "Preparing $description"
-    rm -rf "$folder"
-    mkdir -p "$folder"
-    quietly "$@" "$folder" || fail "Could not prepare $description: is the network reachable?"
-    touch "$folder/.complete"
+    mkdir -p "$cache"
+    (
+        flock 9
+        [[ -e $folder/.complete ]] && exit
+        echo "Preparing $description"
+        rm -rf "$folder"
+        mkdir -p "$folder"
+        quietly "$@" "$folder" || fail "Could not prepare $description: is the network reachable?"
+        touch "$folder/.complete"
+    ) 9>"$folder.lock" || exit
 }
 
 make_test_locales() {
