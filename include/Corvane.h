@@ -98,7 +98,8 @@ struct Corvane_StringEncodingType {
     };
 };
 
-/// How the bytes of a bound variable are laid out.
+/// How the bytes of a bound variable are laid out: docs/types.md tells it for each. DECIMAL needs its shape,
+/// 0x4000PPSS, as length or indicator. RAW_HEX and USERDEFINED aren't supported.
 enum Corvane_HostType : std::int32_t {
     CORVANE_HOSTTYPE_NOT_SET = 0,
     CORVANE_HOSTTYPE_BINARY = 1,
@@ -991,6 +992,7 @@ public:
     /// Takes no lock: don't call it while another thread uses the connection.
     Corvane_Statement* peekStatement() const;
     bool isUpdatable();
+    /// Returns 1: values come row by row.
     unsigned int getRecordFormat();
     /// Returns the bytes that a row takes in the last reply.
     unsigned int getAverageRowDataSize();
@@ -1173,6 +1175,8 @@ public:
     /// addresses.
     Corvane_Retcode bindParameterAddr(unsigned int index, Corvane_HostType type, void* address,
                                       long long* lengthIndicator, long long size, bool terminate = true);
+    /// For the replay of recorded workloads: does what `bindParameterAddr` does. With `isLastRowLob`, no data of this
+    /// large object goes with the rows of an array.
     Corvane_Retcode bindParameterAddrWorkloadReplay(unsigned int index, Corvane_HostType type, void* address,
                                                     long long* lengthIndicator, long long size, bool terminate,
                                                     bool isLastRowLob);
@@ -1446,6 +1450,7 @@ public:
     /// Returns true.
     bool isUnicodeDatabase();
 
+    // The bytes that went over the network since the last connect, without its logon.
     long long getSentBytes();
     long long getReceivedBytes();
     /// Returns what this connection has counted since the last collection; 0 for a number outside 0 to 49.
@@ -1562,7 +1567,7 @@ public:
 
     static const char* getLibraryVersion();
     static const char* getSDKVersion();
-    /// Fills the object that `versions` points at.
+    /// Fills the object that `versions` points at with one range, from 0 to 0.
     static void getSupportedJxrVersions(VersionIdRanges*& versions);
 
     // For the whole process: the dimensions that are reported for vectors declared without one (8190 and 16381), and
@@ -1621,7 +1626,9 @@ public:
     std::uint64_t getItemServerCPUTime() const;
     std::uint64_t getItemServerMemoryUsage() const;
 
-    /// Returns the message type of the current request.
+    /// Returns the message type of the current request: 2 a direct execution, 3 a prepare, 13 an execution, 16 and 17
+    /// reading and writing a large object, 67 a commit, 68 a rollback, 69 and 70 the end of a cursor and of a
+    /// statement, 71 a fetch, 77 a logoff, 83 to 89 the X/Open calls.
     unsigned int getMessageType() const;
     /// Returns the passport's counter, which rises by one a request.
     unsigned int getUseCount() const;
