@@ -51,6 +51,26 @@ test('the library exports every function that the header declares', { skip }, ()
     assert.deepEqual(declared.filter((name) => !exported.has(name)), []);
 });
 
+test('the fragments in the pages on the native client compile', { skip }, () => {
+    const given = `#include "${header}"
+        #include <vector>
+        using namespace Corvane;
+        extern Corvane_Connection* connection;
+        extern Corvane_PreparedStatement *statement, *insert, *query;
+        extern const char *server, *password, *keyPassword, *jsonWebTokenOrSamlAssertion;
+        extern long long rowsAtHand;
+        extern bool isLast;
+        std::uint32_t produce(void* rows);
+        void consume(const Corvane_ItabChunkMetadata& chunk);\n`;
+    const pages = fs.readdirSync(path.join(root, 'docs')).map((page) => fs.readFileSync(path.join(root, 'docs', page), 'utf8'));
+    const fragments = pages.flatMap((page) => [...page.matchAll(/```cpp\n(.*?)```/gs)].map(([, code]) => code));
+
+    assert.ok(fragments.length >= 4);
+    for (const code of fragments) {
+        run('g++', ['-std=c++20', '-fsyntax-only', '-xc++', '-'], { input: `${given} void example() { ${code} }` });
+    }
+});
+
 test("the README's program builds both ways, and runs without Node.js", { skip }, async (t) => {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'talvo-'));
     t.after(() => fs.rmSync(folder, { recursive: true }));
