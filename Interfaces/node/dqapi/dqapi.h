@@ -214,8 +214,8 @@ DQAPI_ENTRY size_t vexel_sqlstate(dqapi_connection* connection, char* buffer, si
 
 DQAPI_ENTRY dqapi_stmt* vexel_prepare(dqapi_connection* connection, const char* sql);
 DQAPI_ENTRY void vexel_free_stmt(dqapi_stmt* stmt);
-/// The kind of the statement: 2 insert, 3 update, 4 delete; 0 = one that has no result of any kind, for which `exec`
-/// returns nothing. The others are the library's.
+/// The kind of the statement, known once it is prepared: 2 insert, 3 update, 4 delete; 0 = one that has no result of
+/// any kind, for which `exec` returns nothing. The others are the library's.
 DQAPI_ENTRY int32_t vexel_get_function_code(dqapi_stmt* stmt);
 DQAPI_ENTRY int32_t vexel_num_params(dqapi_stmt* stmt);
 /// Fills direction, type and name; buffer, length and null indicator become null.
