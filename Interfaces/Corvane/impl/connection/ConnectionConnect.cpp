@@ -278,7 +278,7 @@ void Connection::reset(std::int32_t failedConnectionID) {
     resetDiagnostics();
 
     ConnectProperties kept(getAllocator());
-    for (const char* const key : {"connectDiagnosticInfo", "silentReconnect"}) {
+    for (const char* const key : {"connectDiagnosticInfo", Message::SILENT_RECONNECT}) {
         kept.put(key, m_connectProperties.get(key, nullptr));
     }
     const Restorer reconnect(m_settings.reconnect);
@@ -299,9 +299,9 @@ void Connection::closeForReconnect(std::int32_t failedConnectionID) {
     if (failedConnectionID == m_physicalConnections.getAnchorConnectionID()) {
         m_statementContext.clear();
     }
-    m_connectProperties.setUIntProperty("connectOptions_original_anchorConnId",
+    m_connectProperties.setUIntProperty(Message::FORMER_ANCHOR_ID,
                                         static_cast<std::uint32_t>(m_server.anchor.serverConnectionID));
-    m_connectProperties.setUIntProperty("connectOptions_reconnectTimeout",
+    m_connectProperties.setUIntProperty(Message::RECONNECT_TIMEOUT,
                                         static_cast<std::uint32_t>(m_settings.clientReconnectWaitTimeout));
     {
         // The next session gets these. The two times to wait for it outlast the close by themselves.

@@ -71,7 +71,7 @@ void describeProxy(const Settings& settings, ConnectProperties& features) {
 }
 
 void describeSettings(const Settings& settings, ConnectProperties& features) {
-    for (const char* const key : {"completeArrayExecution", "decimalPrecisionAsLength", "externalTrace"}) {
+    for (const char* const key : {Message::COMPLETE_ARRAY_EXECUTION, "decimalPrecisionAsLength", "externalTrace"}) {
         features.put(key, "1");
     }
     for (const Feature& feature : FEATURES) {
@@ -362,8 +362,8 @@ Corvane_Retcode Connection::getConnectionFeatures(ConnectProperties& features) {
         const bool isOwnMap = &features == &m_connectProperties;
         features.put("reconnect", digitOf(m_settings.reconnect));
         if (isClosed()) {
-            for (const char* const key : {"completeArrayExecution", "currentUser", "dataFormatSupport", "distribution",
-                                          "largeNumberOfParameterSupport"}) {
+            for (const char* const key : {Message::COMPLETE_ARRAY_EXECUTION, "currentUser", "dataFormatSupport",
+                                          "distribution", Message::MANY_PARAMETERS}) {
                 features.put(key, m_connectProperties.get(key, nullptr));
             }
             m_diag.errors.setRuntimeError(*this, ErrorCode::SessionNotConnected);

@@ -210,21 +210,21 @@ Corvane_Retcode Connection::reconnect(std::int32_t& id) {
     const TracedCall call(getTraceStreamer(), "Connection::reconnect", this);
     const Corvane_Retcode result = canReconnect() ? Reconnection(*this).run(id) : CORVANE_NOT_OK;
     if (m_connectProperties.getBooleanProperty("connectDiagnosticInfo", true)) {
-        m_connectProperties.erase("silentReconnect");
+        m_connectProperties.erase(Message::SILENT_RECONNECT);
     }
     return call.returns(result);
 }
 
 void Connection::trySetSilentReconnect() {
     if (m_connectProperties.getBooleanProperty("connectDiagnosticInfo", true) &&
-        m_connectProperties.getBooleanProperty("silentReconnect", true)) {
-        m_connectProperties.put("silentReconnect", "1");
+        m_connectProperties.getBooleanProperty(Message::SILENT_RECONNECT, true)) {
+        m_connectProperties.put(Message::SILENT_RECONNECT, "1");
     }
 }
 
 void Connection::trySetNonSilentReconnect() {
     if (m_connectProperties.getBooleanProperty("connectDiagnosticInfo", true)) {
-        m_connectProperties.put("silentReconnect", "0");
+        m_connectProperties.put(Message::SILENT_RECONNECT, "0");
     }
 }
 

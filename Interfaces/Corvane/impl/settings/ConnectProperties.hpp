@@ -15,6 +15,36 @@ enum class DistributionMode : std::int32_t;
 
 namespace Corvane {
 
+/// What the connection itself tells the transport and the logon of a session. These are properties like those of the
+/// application, and reach their readers in the session's URI.
+namespace Message {
+
+inline constexpr const char* COMPLETE_ARRAY_EXECUTION = "completeArrayExecution";
+inline constexpr const char* MANY_PARAMETERS = "largeNumberOfParameterSupport";
+/// The application's own wish, not a topology that can't be trusted.
+inline constexpr const char* EXPLICIT_IGNORE_TOPOLOGY = "_explicitIgnoreTopology";
+
+// In a reconnect. The application may switch the first one off.
+inline constexpr const char* SILENT_RECONNECT = "silentReconnect";
+inline constexpr const char* RECONNECT_TIMEOUT = "connectOptions_reconnectTimeout";
+inline constexpr const char* FORMER_ANCHOR_ID = "connectOptions_original_anchorConnId";
+
+// To a further session.
+inline constexpr const char* IS_SECONDARY_SESSION = "is_secondary_connection";
+inline constexpr const char* IS_HINT_ROUTED = "hintRouted";
+inline constexpr const char* ANCHOR_SITE_TYPE = "systemReplication_anchor_systemType";
+
+/// The names under which a further session learns of another one.
+struct SessionKeys {
+    const char* connectionID;
+    const char* host;
+    const char* port;
+};
+inline constexpr SessionKeys PRIMARY{"primaryConnId", "primaryLocHost", "primaryLocPort"};
+inline constexpr SessionKeys ANCHOR{"anchorConnId", "anchorLocHost", "anchorLocPort"};
+
+}  // namespace Message
+
 /// A `raw` key is taken as it is. Any other is normalised: an alias gives way to its original key, and A to Z replace
 /// a to z, except in the name that follows "sessionVariable:". A null key names nothing.
 ///

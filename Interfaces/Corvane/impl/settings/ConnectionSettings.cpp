@@ -259,8 +259,8 @@ void ConnectionSettings::clear(bool full, bool session) noexcept {
 
 Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& properties, Error& error, ConnectionItem& item) {
     ++version;
-    properties.put("completeArrayExecution", "1");
-    properties.put("largeNumberOfParameterSupport", "1");
+    properties.put(Message::COMPLETE_ARRAY_EXECUTION, "1");
+    properties.put(Message::MANY_PARAMETERS, "1");
     if (std::string_view(textOf(properties, "sqlMode")) == "ORVIKZULM") {
         completeZULMProperties(properties);
     }
@@ -273,7 +273,7 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
     tableInputParameterImplicitLobStreaming &= tableInputParameterSupport;
     if (!isTopologyIgnored() && properties.getBooleanProperty("ignoreTopology", false)) {
         ignoreTopology = IgnoreTopologyEnum::Explicit;
-        properties.put("_explicitIgnoreTopology", "1");
+        properties.put(Message::EXPLICIT_IGNORE_TOPOLOGY, "1");
     }
 
     splitBatchThreshold = decimal(textOf(properties, "splitBatchThreshold"));

@@ -52,14 +52,8 @@ void setText(ConnectProperties& properties, const char* key, const char* value) 
     properties.setProperty(key, value, Ascii, /*raw=*/false, /*eraseIfEmpty=*/false);
 }
 
-/// The properties that name one session to the server.
-struct ContextKeys {
-    const char* connectionID;
-    const char* host;
-    const char* port;
-};
-
-void describeSession(ConnectProperties& properties, const ContextKeys& keys, const PhysicalConnection& session) {
+void describeSession(ConnectProperties& properties, const Message::SessionKeys& keys,
+                     const PhysicalConnection& session) {
     const HostPort address = session.getLocation()->hostPort();
     properties.setUIntProperty(keys.connectionID, static_cast<std::uint32_t>(session.getServerConnectionID()));
     setText(properties, keys.host, address.hostName.c_str());
@@ -142,12 +136,12 @@ void PhysicalConnection::addSessionContext(PhysicalConnectionOwner& owner, Conne
                "SENDING CURRENT SESSION CONTEXT TO NEW " << (isQSROrSMVRRouted() ? "HINT-ROUTED" : "SECONDARY")
                                                          << " CONNECTION WITH SESSION ID: " << getSessionID());
 
-    setText(properties, isQSROrSMVRRouted() ? "hintRouted" : "is_secondary_connection", "1");
+    setText(properties, isQSROrSMVRRouted() ? Message::IS_HINT_ROUTED : Message::IS_SECONDARY_SESSION, "1");
     if (m_qsrRouted) {
-        setText(properties, "systemReplication_anchor_systemType", "1");
+        setText(properties, Message::ANCHOR_SITE_TYPE, "1");
     }
-    describeSession(properties, {"primaryConnId", "primaryLocHost", "primaryLocPort"}, *primary);
-    describeSession(properties, {"anchorConnId", "anchorLocHost", "anchorLocPort"}, *anchor);
+    describeSession(properties, Message::PRIMARY, *primary);
+    describeSession(properties, Message::ANCHOR, *anchor);
 }
 
 Corvane_Retcode PhysicalConnection::getConnectionURL(EncodedString& url, EncodedString& hostPort,

@@ -15,6 +15,7 @@
 #include "Interfaces/Corvane/impl/runtime/HostSystem.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/ClientRuntime.hpp"
+#include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionURI.hpp"
 #include "Interfaces/Corvane/impl/trace/TracePacket.hpp"
 #include "Interfaces/Corvane/impl/transport/AuthenticateData.hpp"
@@ -330,7 +331,7 @@ void addRedirectRequest(RequestSegment& segment, Data& data, const ConnectionURI
         return;
     }
     if (data.redirectionType != RedirectionTypeEnum::NONE || data.suppressRedirectRequest ||
-        uri.getBooleanArgument("hintRouted", false)) {
+        uri.getBooleanArgument(Message::IS_HINT_ROUTED, false)) {
         return;
     }
     addPart<DBConnectInfoPart>(segment, PartKindEnum::DBCONNECTINFO, [&](DBConnectInfoPart& part) {
@@ -416,12 +417,13 @@ void addSessionContext(RequestSegment& segment, const ConnectionURI& uri) {
     const auto number = [&](const char* name) {
         return static_cast<std::int32_t>(std::strtoll(text(name), nullptr, 10));
     };
-    const std::string_view primaryHost = text("primaryLocHost");
-    const std::string_view anchorHost = text("anchorLocHost");
+    const std::string_view primaryHost = text(Message::PRIMARY.host);
+    const std::string_view anchorHost = text(Message::ANCHOR.host);
     addPart<SessionContextPart>(segment, PartKindEnum::SESSION_CONTEXT, [&](SessionContextPart& part) {
-        requireRoom(part.addPrimarySessionInfo(number("primaryConnId"), primaryHost.data(), primaryHost.size(),
-                                               number("primaryLocPort"), number("anchorConnId"), anchorHost.data(),
-                                               anchorHost.size(), number("anchorLocPort")));
+        requireRoom(part.addPrimarySessionInfo(number(Message::PRIMARY.connectionID), primaryHost.data(),
+                                               primaryHost.size(), number(Message::PRIMARY.port),
+                                               number(Message::ANCHOR.connectionID), anchorHost.data(),
+                                               anchorHost.size(), number(Message::ANCHOR.port)));
     });
 }
 
@@ -667,7 +669,8 @@ bool ClientRuntime::authenticateConnectRequest(AuthenticateData& data, support::
         RequestSegment segment = addSegment(*data.requestPacket, MessageTypeEnum::CONNECT);
 
         const ConnectionURI& uri = transportOf(data).getConnectionURI();
-        if (uri.getBooleanArgument("hintRouted", false) || uri.getBooleanArgument("is_secondary_connection", false)) {
+        if (uri.getBooleanArgument(Message::IS_HINT_ROUTED, false) ||
+            uri.getBooleanArgument(Message::IS_SECONDARY_SESSION, false)) {
             addSessionContext(segment, uri);
         }
         addPart<Part>(segment, PartKindEnum::CLIENT_CONTEXT, [](Part& /*empty*/) {});

@@ -83,10 +83,10 @@ void announceDataFormat(const ConnectionURI& uri, Announcer& announce) {
 }
 
 void announceReconnect(const ConnectionURI& uri, Announcer& announce) {
-    if (const std::uint32_t anchor = numberIn(uri.getArgument("connectOptions_original_anchorConnId")); anchor != 0) {
+    if (const std::uint32_t anchor = numberIn(uri.getArgument(Message::FORMER_ANCHOR_ID)); anchor != 0) {
         announce.number(Id::OriginalAnchorConnectionID, anchor);
     }
-    if (const char* const timeout = uri.getArgument("connectOptions_reconnectTimeout")) {
+    if (const char* const timeout = uri.getArgument(Message::RECONNECT_TIMEOUT)) {
         announce.number(Id::ClientReconnectWaitTimeout, numberIn(timeout));
     }
 }
@@ -103,7 +103,7 @@ void announceSystemReplication(const ConnectionURI& uri, Announcer& announce) {
     announce.number(
         Id::ActiveActiveProtocolVersion,
         protocolVersion(uri.getArgument("systemReplication_protocol_version"), ACTIVE_ACTIVE_PROTOCOL_VERSION));
-    const std::uint32_t site = numberIn(uri.getArgument("systemReplication_anchor_systemType"));
+    const std::uint32_t site = numberIn(uri.getArgument(Message::ANCHOR_SITE_TYPE));
     announce.number(Id::ActiveActiveConnectionOriginSite, site <= MAX_ORIGIN_SITE ? site : 0);
 }
 
@@ -145,7 +145,8 @@ std::uint32_t featureFlags(const ConnectionURI& uri) {
         {F::SupportForceReroute, "forceReroute", true},
         {F::SupportForceRerouteOnPrepare, "forceRerouteOnPrepare", true, F::SupportForceReroute},
         {F::SupportClientRoutingInfo, "clientRoutingInfo", true},
-        {F::DisabledClientRouting_IgnoreTopology, "_explicitIgnoreTopology", false, F::SupportClientRoutingInfo},
+        {F::DisabledClientRouting_IgnoreTopology, Message::EXPLICIT_IGNORE_TOPOLOGY, false,
+         F::SupportClientRoutingInfo},
         {F::SupportSessionCookieOnSqlConnect, "connectSqlSessionCookie", true},
         {F::SupportSessionCookieForAllMethods_V1_Deprecated, "_sessionCookieForAllMethods_v1", false},
         {F::SupportDisconnectSessionCookie, "disconnectSessionCookie", true},
@@ -178,11 +179,11 @@ std::uint32_t diagnosticFlags(const ConnectionURI& uri) {
     if (!sendsDiagnostics(uri)) {
         return 0;
     }
-    if (uri.getArgument("silentReconnect") == nullptr) {
+    if (uri.getArgument(Message::SILENT_RECONNECT) == nullptr) {
         return F::ConnDiagInfoEnabled;
     }
     return F::ConnDiagInfoEnabled |
-           (uri.getBooleanArgument("silentReconnect", false) ? F::SilentReconnect : F::NonSilentReconnect);
+           (uri.getBooleanArgument(Message::SILENT_RECONNECT, false) ? F::SilentReconnect : F::NonSilentReconnect);
 }
 
 }  // namespace
@@ -197,10 +198,10 @@ void writeConnectOptions(const ConnectionURI& uri, std::string_view localAddress
     const auto isOn = [&uri](const char* argument) { return uri.getBooleanArgument(argument, false); };
     Announcer announce(part);
 
-    announce.flag(Id::CompleteArrayExecution, isOn("completeArrayExecution"));
+    announce.flag(Id::CompleteArrayExecution, isOn(Message::COMPLETE_ARRAY_EXECUTION));
     announceDataFormat(uri, announce);
     announceReconnect(uri, announce);
-    announce.flag(Id::LargeNumberOfParametersSupport, isOn("largeNumberOfParameterSupport"));
+    announce.flag(Id::LargeNumberOfParametersSupport, isOn(Message::MANY_PARAMETERS));
     announce.textIfGiven(Id::ClientLocale, uri.getArgument("locale"));
     announceDistribution(uri, announce);
     announce.flagIf(Id::TavecVarcharMode, isWord(uri.getArgument("varcharMode"), "TAVEC"));
