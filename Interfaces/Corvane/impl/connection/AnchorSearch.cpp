@@ -20,6 +20,7 @@ using InterfacesCommon::TracedCall;
 
 constexpr int MAX_FORCED_RECONNECTS = 2;
 
+constexpr std::uint16_t CLOUD_PORT = 443;
 const char* masked(const EncodedString& secret) noexcept {
     return secret.isEmpty() ? "<none>" : "***";
 }
@@ -65,9 +66,10 @@ Corvane_Retcode AnchorSearch::prepare() {
     return CORVANE_OK;
 }
 
-bool AnchorSearch::checkCloudIsPort443(std::string_view serverNode) noexcept {
-    const auto contains = [&](const char* piece) { return serverNode.find(piece) != std::string_view::npos; };
-    return serverNode.ends_with(":443") || contains(":443,") || contains(":443;") || contains(":443 ");
+bool AnchorSearch::checkCloudIsPort443() const {
+    Connection::Locations named(m_connection.getAllocator());
+    m_locationManager.getPreferredLocations(m_logon.serverNode, named, nullptr);  // the search traces what is wrong
+    return std::ranges::any_of(named, [](const LocationPtr& server) { return server->hostPort().port == CLOUD_PORT; });
 }
 
 // ---- The whole search
@@ -75,7 +77,7 @@ bool AnchorSearch::checkCloudIsPort443(std::string_view serverNode) noexcept {
 Corvane_Retcode AnchorSearch::obtainAnchorConnection(Corvane_Retcode preparation) {
     const TracedCall call(m_connection.getTraceStreamer(), "Connection::obtainAnchorConnection", &m_connection);
     traceRequest();
-    if (checkCloudIsPort443(m_logon.serverNode.buffer()) && !m_properties.isPropertySetExplicitlyFalse("ENCRYPT")) {
+    if (checkCloudIsPort443() && !m_properties.isPropertySetExplicitlyFalse("ENCRYPT")) {
         TRACE_LINE(m_connection, SQL_INFO, "LOCATION IS USING PORT 443, AUTOMATICALLY ENABLING ENCRYPTION");
         m_properties.put("ENCRYPT", "1");
     }

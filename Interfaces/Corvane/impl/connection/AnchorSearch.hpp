@@ -38,9 +38,6 @@ public:
     const Connection::SessionPtr& anchor() const noexcept { return m_session; }
     Connection::SessionPtr takeAnchor() noexcept { return std::exchange(m_session, {}); }
 
-    /// Whether a server of the list has the port of the cloud, which speaks only TLS.
-    static bool checkCloudIsPort443(std::string_view serverNode) noexcept;
-
 private:
     using LocationPtr = zemtc::smart_ptr<Location>;
 
@@ -48,6 +45,8 @@ private:
     enum class Attempt { Connected, GoOn, Failed };
 
     void traceRequest() const;
+    /// Whether a server that the application has named has the port of the cloud, which speaks only TLS.
+    bool checkCloudIsPort443() const;
     void traceProxy(zemtc::ostream& stream) const;
     bool listLocations();
     Attempt walk();

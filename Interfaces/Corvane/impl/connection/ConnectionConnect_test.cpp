@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "BasisClient/System/Environment.hpp"
-#include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/SecureStore/impl/SecureStore.hpp"
 #include "testing/connection_fixture.hpp"
 #include "testing/process_resources.hpp"
@@ -210,17 +209,19 @@ TEST_F(ConnectTest, StartsOverAtMostTwiceForAServerThatDemandsIt) {
     expectNoSocketLeft();
 }
 
-TEST(AnchorSearch, KnowsThePortOfTheCloud) {
-    for (const char* const servers : {"a:443", "a:443,b:1", "a:443;b:1", "a:443 b:1"}) {
-        EXPECT_TRUE(Corvane::AnchorSearch::checkCloudIsPort443(servers)) << servers;
-    }
-    for (const char* const servers : {"a:4431", "a:1443", "443", ""}) {
-        EXPECT_FALSE(Corvane::AnchorSearch::checkCloudIsPort443(servers)) << servers;
+TEST_F(ConnectTest, EncryptsWhenOneOfTheServersHasThePortOfTheCloud) {
+    // A wrong option of TLS is refused before there is a socket, and is not read for a connection in clear.
+    const Properties options = {{"sslMinProtocolVersion", "none"}};
+    for (const char* const servers :
+         {"a:443", "a:443\n", "a:443\r\n", "a:443\t,b:1", "b:1; a:0443", "a:+443 ", "[::1]:443"}) {
+        EXPECT_EQ(connect(connection, servers, options), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10102")) << servers;
     }
 }
 
 // ---- Credentials
 
+    EXPECT_EQ(connect(connection, server.address(), options), CORVANE_OK);
 TEST_F(ConnectTest, NeverUsesTheCredentialsOfAnEarlierConnect) {
     ASSERT_EQ(connect({{"proxy_password", "x"}}), CORVANE_OK);
     connection.reset(connection.getPrimaryConnection());
