@@ -98,6 +98,10 @@ TEST_F(ConnectTest, RefusesBadRequestsBeforeItOpensASocket) {
         {{{"networkGroup", "a\tb"}}, "-10727 Invalid character in the networkGroup value"},
         {{{"traceOptions", "SQL=INFO"}, {"traceFile", "x.trc"}}, "-10932 Trace file names other than"},
         {{{"key", "SQLOPT"}}, "-10104 Invalid value for KEY \"SQLOPT\""},
+        {{{"authenticationMethods", "pasword"}},
+         "-10102 Invalid value for connect property authenticationMethods: Unknown authentication method: pasword => "},
+        {{{"authenticationMethods", "pbkdf2, jwt"}},
+         "-10102 Invalid value for connect property authenticationMethods: Unknown authentication method:  jwt => "},
     };
     for (const auto& [properties, error] : cases) {
         EXPECT_EQ(connect(properties), CORVANE_NOT_OK);
@@ -217,11 +221,11 @@ TEST_F(ConnectTest, EncryptsWhenOneOfTheServersHasThePortOfTheCloud) {
         EXPECT_EQ(connect(connection, servers, options), CORVANE_NOT_OK);
         EXPECT_THAT(errorOf(connection), StartsWith("-10102")) << servers;
     }
+    EXPECT_EQ(connect(connection, server.address(), options), CORVANE_OK);
 }
 
 // ---- Credentials
 
-    EXPECT_EQ(connect(connection, server.address(), options), CORVANE_OK);
 TEST_F(ConnectTest, NeverUsesTheCredentialsOfAnEarlierConnect) {
     ASSERT_EQ(connect({{"proxy_password", "x"}}), CORVANE_OK);
     connection.reset(connection.getPrimaryConnection());

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "Authentication/Client/Configuration/Configuration.hpp"
 #include "BasisClient/StringUtil.hpp"
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
@@ -13,6 +14,8 @@
 #include "interfaces-common/PropertyText.hpp"
 #include "zemt/ext/ascii.hpp"
 
+#include "zemt/ext/buffer_stream.hpp"
+#include "zemt/stdexcept.hpp"
 namespace Corvane {
 namespace {
 
@@ -197,6 +200,23 @@ void preferEncryption(ConnectProperties& properties) {
 }
 
 }  // namespace
+/// Tries the list out. Each logon reads it anew, and could only report an internal error.
+bool checkAuthenticationMethods(const ConnectProperties& properties, Error& error, ConnectionItem& item) {
+    using Authentication::Client::Configuration;
+    try {
+        Configuration(properties.getAllocator())
+            .setAuthenticationMethods(properties.get(Configuration::cAuthenticationMethods, nullptr));
+        return true;
+    } catch (const zemtc::invalid_argument& rejected) {
+        rejected.mark_processed();
+        zemtc::buffer_stream<512> reason;
+        rejected.begin()->expand(reason.stream());
+        error.setRuntimeError(item, ErrorCode::InvalidConnectProperty, Configuration::cAuthenticationMethods,
+                              reason.c_str());
+        return false;
+    }
+}
+
 
 const char* nameOf(SQLMode mode) noexcept {
     return wordFor(SQL_MODES, mode, "INTERNAL");
@@ -311,7 +331,9 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
     if (isTopologyIgnored()) {
         setIgnoreTopology(properties, error, item, nullptr, ignoreTopology);
     }
-    return checkPropertiesNetworkGroup(properties, error, item);
+    const bool isAcceptable = checkAuthenticationMethods(properties, error, item) &&
+                              checkPropertiesNetworkGroup(properties, error, item) == CORVANE_OK;
+    return isAcceptable ? CORVANE_OK : CORVANE_NOT_OK;
 }
 
 void ConnectionSettings::checkPropertiesProxy(ConnectProperties& properties) {

@@ -183,7 +183,8 @@ public:
     void clear(bool full, bool session) noexcept;
 
     /// Before a connect: completes the properties, takes the passwords out of them and reads what the logon needs.
-    /// Returns CORVANE_NOT_OK, with the reason in `error`, for an invalid network group.
+    /// Returns CORVANE_NOT_OK, with the reason in `error`, for an invalid network group and for an unknown method in
+    /// "authenticationMethods".
     Corvane_Retcode checkProperties(ConnectProperties& properties, Error& error, ConnectionItem& item);
 
     /// After the logon: reads the remaining properties.
