@@ -26,9 +26,10 @@ namespace CryptoUtil {
 
 // ---- What may be shown in traces and messages
 
-/// Returns a store's file name, and "***" for a name that is the store's own text. Null is the empty name.
+/// Returns a store's file name, and "***" for a name that is the store's own text, or looks like a key that was meant
+/// to be one. Null is the empty name.
 const char* maskStoreName(const char* name) noexcept;
-/// Returns `text`, or "***" when it holds a private key.
+/// Returns `text`, or "***" when it holds a private key, or looks like one.
 std::string_view maskPrivateKey(std::string_view text) noexcept;
 
 // ---- PEM text

@@ -75,6 +75,18 @@ TEST(Pem, FindsCertificatesAndTheKey) {
               "No private key given in own certificate");
 }
 
+TEST(Pem, MasksWhatIsOrLooksLikeAPrivateKey) {
+    const std::string body = "MC4CAQAwBQYDK2VwBCIEIJ1hsZ3v/VpguoRK9JLsLMREScVpezJpGXA7rAMcrn9g";
+    const std::string wrapped = body.substr(0, 30) + ' ' + body.substr(30) + "\t";
+    for (const std::string& name : {body, body.substr(0, 60), ' ' + wrapped, "----BEGIN PRIVATE KEY---- " + body,
+                                    "-----Begin Private Key-----" + body, block("CERTIFICATE", "AA"), "two\nlines"s}) {
+        EXPECT_STREQ(maskStoreName(name.c_str()), "***") << name;
+    }
+    for (const std::string& name : {body.substr(0, 59), body.substr(1), body + ".pem", "/etc/app/key.pem"s, ""s}) {
+        EXPECT_EQ(maskStoreName(name.c_str()), name);
+    }
+}
+
 TEST(Pem, ConvertsBetweenTextAndDer) {
     zemtc::string pem(getAllocator());
     createPEMFromDER("certificate", ReferenceBuffer("foobar"), pem);

@@ -59,6 +59,28 @@ bool contains(string_view text, string_view part) noexcept {
     return text.find(part) != NOWHERE;
 }
 
+/// Whether the text may hold a private key, also one whose marker is mistyped or missing: every key in Base64 begins
+/// with "M" and has 60 characters or more.
+bool mayHoldPrivateKey(string_view text) noexcept {
+    constexpr std::size_t SHORTEST_KEY = 60;
+    constexpr string_view LABEL = "PRIVATE KEY";
+    const auto isSame = [](char character, char capital) { return zemtc::ascii::toUpper(character) == capital; };
+    if (std::search(text.begin(), text.end(), LABEL.begin(), LABEL.end(), isSame) != text.end()) {
+        return true;
+    }
+
+    std::size_t digits = 0;
+    bool beginsLikeAKey = false;
+    for (const char character : text) {
+        if (zemtc::ascii::isLetterOrDigit(character) || string_view("+/=").find(character) != NOWHERE) {
+            beginsLikeAKey = digits++ == 0 ? character == 'M' : beginsLikeAKey;
+        } else if (string_view(" \t\r\n").find(character) == NOWHERE) {
+            return false;
+        }
+    }
+    return beginsLikeAKey && digits >= SHORTEST_KEY;
+}
+
 /// Returns the label of the text's key and sets `start`; returns null when there is no key.
 const KeyLabel* findKeyLabel(string_view text, std::size_t& start) noexcept {
     for (const KeyLabel& label : KEY_LABELS) {
@@ -174,11 +196,12 @@ const char* maskStoreName(const char* name) noexcept {
         return "";
     }
     const string_view text(name);
-    return contains(text, ANY_BEGIN) || text.find_first_of(LINE_BREAKS) != NOWHERE ? MASK : name;
+    const bool isText = contains(text, ANY_BEGIN) || text.find_first_of(LINE_BREAKS) != NOWHERE;
+    return isText || mayHoldPrivateKey(text) ? MASK : name;
 }
 
 string_view maskPrivateKey(string_view text) noexcept {
-    return contains(text, "PRIVATE KEY") ? MASK : text;
+    return mayHoldPrivateKey(text) ? MASK : text;
 }
 
 bool containsPEMCertificate(string_view text) noexcept {

@@ -193,7 +193,15 @@ TEST_F(Tls, ShowsTheClientsCertificateFromAnyKindOfStore) {
     }
     EXPECT_THAT(open(), testing::AllOf(StartsWith("300013 "), HasSubstr("116")));  // the alert "certificate required"
     EXPECT_EQ(open({{"sslKeyStore", good.keyPem()}, {"sslCreateSelfSignedCertificate", "1"}}).substr(0, 6), "300013");
-    EXPECT_THAT(trace, testing::AllOf(HasSubstr("store=***"), Not(HasSubstr("Sesame")), Not(HasSubstr("PRIVATE KEY"))));
+
+    std::string mistyped = good.keyPem().substr(1);
+    std::replace(mistyped.begin(), mistyped.end(), '\n', ' ');
+    const std::string keyText = mistyped.substr(mistyped.find("- M") + 2, 64);
+    for (const std::string& store : {mistyped, keyText}) {
+        EXPECT_THAT(open({{"sslKeyStore", store}}), Not(HasSubstr(keyText)));
+    }
+    EXPECT_THAT(trace, testing::AllOf(HasSubstr("store=***"), Not(HasSubstr("Sesame")), Not(HasSubstr("PRIVATE KEY")),
+                                      Not(HasSubstr(keyText))));
 }
 
 TEST_F(Tls, RefusesAStoreThatDoesNotLoad) {
