@@ -165,8 +165,13 @@ void Engine::validateHostname(string_view host, const X509::CertificateHndl& cer
         const zemtc::string commonName = subject ? subject->getCommonName(allocator) : zemtc::string(allocator);
         DIAGNOSE_TRACE(TRACE_CRYPTO, Debug) << "validateHostname: common name in cert=" << commonName;
         const bool commonNameCounts = !hasNameConstraints || (dnsNames.empty() && isPlainDomainName(commonName));
-        if (!commonNameCounts || !hostnameMatchesDNSName(host, commonName)) {
-            handleMismatch(host, describeMismatch(host, dnsNames, commonName, allocator), option, ignoredHosts);
+        const bool commonNameMatches = hostnameMatchesDNSName(host, commonName);
+        if (!commonNameCounts || !commonNameMatches) {
+            zemtc::string message = describeMismatch(host, dnsNames, commonName, allocator);
+            if (commonNameMatches) {
+                message += " (a common name, which doesn't count here below an authority with name constraints)";
+            }
+            handleMismatch(host, message, option, ignoredHosts);
             return;
         }
     }

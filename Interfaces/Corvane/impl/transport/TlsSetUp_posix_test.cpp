@@ -151,7 +151,9 @@ TEST_F(Tls, TellsAServerWithABadCertificateNothing) {
         }
     }
     for (const auto& [name, outcome] : {std::pair{"db_1-a.evil.test", OPENED},
-                                        {"db", "300015 "},
+                                        {"db",
+                                         "300015 SSL certificate validation failed: Hostname 'db' does not match name "
+                                         "in certificate: 'db' (a common name, which doesn't count here"},
                                         {"db.good.test.", "300015 "},
                                         {"db-.good.test", "300015 "}}) {
         serve(TlsSettings{issued(name, {.issuer = &confined}).store() + confined.pem()});
