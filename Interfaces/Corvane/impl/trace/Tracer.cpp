@@ -276,6 +276,7 @@ void Tracer::setExternalTraceWriter(ExternalTraceWriter writer) {
         applyChange(/*templateChanged=*/true);
     } else if (hasExternalTraceWriter()) {
         removeExternalTraceWriter();
+        storeOptions({});  // or what the function got would go on into a file that nobody has named
         applyChange();
         scope.unlock();
         enableGlobalRuntimeTracing();

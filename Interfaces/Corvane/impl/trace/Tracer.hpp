@@ -115,8 +115,8 @@ public:
 
     // Destinations other than a file.
 
-    /// Sends the trace of the runtime tracer and its followers to the application's function; null removes it. It is
-    /// refused while ZQBSQL_EXTERNALWRITER_OFF is set.
+    /// Sends the trace of the runtime tracer and its followers to the application's function. It is refused while
+    /// ZQBSQL_EXTERNALWRITER_OFF is set. Null removes it, switches the trace off and then loads the options anew.
     void setExternalTraceWriter(ExternalTraceWriter writer);
     bool hasExternalTraceWriter() const noexcept { return m_externalTraceWriter.load(std::memory_order_relaxed); }
     /// Does nothing without such a function.

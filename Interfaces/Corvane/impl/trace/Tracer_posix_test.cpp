@@ -299,9 +299,9 @@ TEST_F(Trace, AnExternalWriterTakesTheTraceOfAllFollowers) {
     EXPECT_THAT(text, MatchesRegex("libCorvane [^\n]+\nSYSTEM: [^\n]+\nBUILD AT: [^\n]+\nBRANCH: unknown\n"
                                    "APPLICATION: [^\n]*\n\n\n---\nforced\n\n---\nEnabled Traces:.*---\nline\n"));
     EXPECT_THAT(fileNames(), testing::IsEmpty());
-    global().setTraceOptions("", false);
+
     runtime().setExternalTracewriter(nullptr);
-    EXPECT_EQ(connection.getForceStream(Type::SQL, CORVANE_TRACE_FATAL), nullptr);
+    EXPECT_EQ(connection.getForceStream(Type::SQL, CORVANE_TRACE_FATAL), nullptr) << "it would go into a file";
 }
 
 // ---- Options
