@@ -93,6 +93,21 @@ const char* directionName(bool isSend) noexcept {
     return isSend ? "send" : "recv";
 }
 
+/// Throws the current exception again. A time-out names the whole `limit`, of which the stream knows only what was left
+/// for its last call.
+[[noreturn]] void rethrowWithLimit(std::uint32_t limit) {
+    try {
+        throw;
+    } catch (zemtc::exception& error) {
+        const int number = error.error_no();
+        if (number == Network::ERR_NETWORK_RECV_TIMEOUT || number == Network::ERR_NETWORK_SEND_TIMEOUT ||
+            number == Network::ERR_NETWORK_CONNECT_TIMEOUT) {  // the last is that of a WebSocket
+            error << zemtc::message_replace("timeout", limit);
+        }
+        throw;
+    }
+}
+
 }  // namespace
 
 // ---- Requests
@@ -112,7 +127,7 @@ void SocketCommunication::request(void* packet, std::size_t length, std::uint32_
         }
     } catch (...) {
         destroyStream();
-        throw;
+        rethrowWithLimit(timeout);
     }
 }
 
@@ -205,7 +220,7 @@ void SocketCommunication::receive(void** buffer, std::size_t capacity, std::size
         notePacket(packet, false);
     } catch (...) {
         destroyStream();
-        throw;
+        rethrowWithLimit(timeout);
     }
 }
 

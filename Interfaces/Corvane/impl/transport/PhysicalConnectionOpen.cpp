@@ -1,6 +1,7 @@
 // From a location to a session: the URL, the transport and the logon.
 #include "Authentication/Shared/Manager/MethodType.hpp"
 #include "BasisClient/Synchronization/LockedScope.hpp"
+#include "Communication/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/errors/Diagnostics.hpp"
 #include "Interfaces/Corvane/impl/runtime/Factory.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionURI.hpp"
@@ -93,7 +94,11 @@ Corvane_Retcode PhysicalConnection::open(PhysicalConnectionOwner& owner, Diagnos
 
         try {
             connect(owner, url, hostPort, properties, watch, connectTime);
-        } catch (const zemtc::exception& exception) {
+        } catch (zemtc::exception& exception) {
+            if (exception.error_no() == Network::ERR_NETWORK_CONNECT_TIMEOUT && watch.hasLimit()) {
+                // The socket names its share: what was left of the limit, divided by the host's addresses.
+                exception << zemtc::message_replace("timeout", watch.limit);
+            }
             handleOpenException(exception, diagnostics);
             return call.returns(CORVANE_NOT_OK);
         }

@@ -453,7 +453,10 @@ TEST_F(Exchange, AReceiveEndsWhenThePeerFallsSilent) {
         server->once(When::anyRequest(), answers(replyOf(1000)), fallsSilentAfter(bytes));
         open();
         send();
-        EXPECT_THAT(errorOf([&] { receive(1000, 30); }), StartsWith("89012 Socket recv timeout"));
+        runtime.hooks.afterRecv = [] { std::this_thread::sleep_for(5ms); };
+        EXPECT_THAT(errorOf([&] { receive(1000, 30); }),
+                    StartsWith("89012 Socket recv timeout (recv took longer than 30 ms;"));
+        runtime.hooks.afterRecv = [] {};
     }
 }
 
