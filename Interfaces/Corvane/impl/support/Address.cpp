@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/impl/runtime/Factory.hpp"
@@ -61,6 +62,16 @@ Layout readAs(const void* address, std::size_t length) noexcept {
     return copy;
 }
 
+/// An IPv6 address may come in its brackets, as it is written in front of a port.
+std::string_view withoutBrackets(const char* host) noexcept {
+    std::string_view name = host != nullptr ? host : "";
+    if (name.starts_with('[') && name.ends_with(']')) {
+        name.remove_prefix(1);
+        name.remove_suffix(1);
+    }
+    return name;
+}
+
 zemtc::string numericTextOf(const void* address, std::size_t length, zemtc::allocator& allocator) {
     char text[INET6_ADDRSTRLEN] = "";
     if (const int family = readAs<sockaddr>(address, length).sa_family; family == AF_INET) {
@@ -92,7 +103,7 @@ Address::Address(const Corvane::RuntimeItem& item, Resolve preference, const cha
                  const Corvane::TracerSource* tracerSource)
     : m_runtimeItem(item),
       m_current(item.getAllocator()),
-      m_host(host, item.getAllocator()),
+      m_host(withoutBrackets(host), item.getAllocator()),
       m_remaining(item.getAllocator()),
       m_tracerSource(tracerSource) {
     const TracedCall call(streamerOf(m_tracerSource), "Address::Address", this);

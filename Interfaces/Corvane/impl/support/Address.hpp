@@ -39,7 +39,8 @@ public:
     static Resolve ResolveStringToEnum(const char* text) noexcept;
     static const char* EnumToResolveString(Resolve preference) noexcept;
 
-    /// Looks the host up through the runtime's factory, and raises its errors. `tracerSource` may be null.
+    /// Looks the host up through the runtime's factory, and raises its errors. An IPv6 address may stand in brackets.
+    /// `tracerSource` may be null.
     Address(const Corvane::RuntimeItem& item, Resolve preference, const char* host, std::uint16_t port,
             const Corvane::TracerSource* tracerSource);
     /// Copies one known address. Its count is 0.
@@ -52,7 +53,7 @@ public:
     /// The number of addresses at the start, the current one included.
     std::uint32_t getAddressCount() const noexcept { return m_addressCount; }
 
-    /// The name that was looked up, or the numeric text of a known address.
+    /// The name that was looked up, without brackets, or the numeric text of a known address.
     zemtc::string getHost() const { return m_host; }
 
     // Of the current address. Name and port are empty and 0 for a family other than IPv4 and IPv6.

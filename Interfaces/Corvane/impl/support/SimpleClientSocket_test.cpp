@@ -95,6 +95,7 @@ TEST_F(Transport, AddressesComeInThePreferredOrder) {
         {"IPv6First", "mixed", {"::1", "::2", "10.0.0.1", "10.0.0.2"}},
         {"IPv4Only", "mixed", {"10.0.0.1", "10.0.0.2"}},
         {"IPv6Only", "mixed", {"::1", "::2"}},
+        {"ALL", "[::7]", {"::7"}},
     };
     for (const Case& row : cases) {
         SCOPED_TRACE(row.preference);
