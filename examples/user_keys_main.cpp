@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <optional>
 #include <string_view>
 
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
@@ -68,7 +69,12 @@ ExitStatus setKey(const char* key, const char* environment, const char* user, co
 }
 
 ExitStatus listKeys() {
-    const StoreLock lock(true);
+    std::optional<StoreLock> lock;
+    try {
+        lock.emplace(true);
+    } catch (const zemtc::exception& error) {
+        error.ignore_on_purpose();  // a store that one may only read can be listed without it
+    }
     return CallPlimsecListZQBKeys(false, nullptr).rc() == QSEC_PLIMSEC_RC_OK ? Done : Failed;
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "testing/environment.hpp"
@@ -30,6 +31,12 @@ TEST(UserKeysExample, StoresListsReadsAndDeletesAKey) {
                                        "\nKEY SALES\n  ENV : db:30015\n  USER: ALICE\n  DATABASE: SALES\n"));
     EXPECT_EQ(run("get Sales"),
               "0\nenvironment: db:30015\ndatabase:    SALES\nuser:        ALICE\npassword:    (readable, not shown)\n");
+    // In the place of the lock file, a folder stands for a store that may only be read.
+    std::filesystem::remove(store.path("Plimsec_ZQB.LOC"));
+    std::filesystem::create_directory(store.path("Plimsec_ZQB.LOC"));
+    EXPECT_THAT(run("list"), AllOf(StartsWith("0\n"), HasSubstr("\nKEY SALES\n"), Not(HasSubstr("ERROR"))));
+    std::filesystem::remove(store.path("Plimsec_ZQB.LOC"));
+
     ASSERT_EQ(run("set north db:30015 J\u00D6RG"), "0\n");
     EXPECT_THAT(run("get north"), HasSubstr("\nuser:        J\u00D6RG\n"));
     EXPECT_EQ(run("get a+b"), "1\nexception 91003: Invalid secure store key\n");
