@@ -66,7 +66,8 @@ bool isSensitiveProperty(const char* name) noexcept {
 }
 
 bool isSecretProperty(const char* name) noexcept {
-    return isSensitiveProperty(name) || isOneOf(name, std::array{"password", "proxy_userId", "proxyUserName"});
+    return isSensitiveProperty(name) ||
+           isOneOf(name, std::array{"password", "proxy_userId", "proxyUserName", "webSocketUrl"});
 }
 
 bool getNextKeyValuePair(const char* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,

@@ -29,7 +29,8 @@ inline constexpr std::array<const char*, SENSITIVE_PROPERTIES_SZ> SENSITIVE_PROP
 bool isSensitiveProperty(const char* name) noexcept;
 
 /// Whether the value of `name` must be masked in traces and kept in memory that is wiped: the sensitive properties,
-/// "password", which the add-on passes on as it comes, and the proxy's user id, which may be a login token.
+/// "password", which the add-on passes on as it comes, and two that may hold a token: the proxy's user id and the path
+/// of a WebSocket.
 bool isSecretProperty(const char* name) noexcept;
 
 /// Reads the first pair of `text` into the two buffers, terminated and without the blanks around key and value. A value

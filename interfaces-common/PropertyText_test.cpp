@@ -82,14 +82,15 @@ TEST(PropertyText, ReadsBooleanWords) {
     }
 }
 
-TEST(PropertyText, MasksEverySensitivePropertyAndThePassword) {
+TEST(PropertyText, MasksWhatIsOrMayBeASecret) {
+    const std::set<std::string> notSensitive = {"Password", "PROXY_USERID", "proxyusername", "WEBSOCKETURL"};
     testing::WipeCheckingAllocator allocator;
     for (const std::string name :
          {"PWD", "Key", "CLIENTSIDE_ENCRYPTION_KEYSTORE_PASSWORD", "csekeystorepassword", "PROXY_PASSWORD",
           "proxypassword", "sslkeystorepassword", "SSLKEYSTORE", "sslinternalkeystore", "ssltruststore",
           "sslinternaltruststore", "sslusedefaulttruststore", "authenticationx509", "authenticationx509password",
-          "Password"}) {
-        EXPECT_EQ(isSensitiveProperty(name.c_str()), name != "Password") << name;
+          "Password", "PROXY_USERID", "proxyusername", "WEBSOCKETURL"}) {
+        EXPECT_EQ(isSensitiveProperty(name.c_str()), !notSensitive.contains(name)) << name;
         EXPECT_EQ(printed(traceProperty(name.c_str(), "secret")), name + "=***");
         EXPECT_EQ(printed(tracePropertyString((name + "=secret").c_str(), allocator)), name + "=***");
     }
