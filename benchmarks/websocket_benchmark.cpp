@@ -39,8 +39,7 @@ Peer::Script answering(std::size_t replyLength) {
 struct Loop {
     explicit Loop(std::size_t replyLength)
         : server(answering(replyLength), std::chrono::minutes(10)), reply(replyLength, '\0') {
-        const zemtc::string none(item.getAllocator());
-        socket.connect(support::StopWatch(), "/", ProxyInfo(item, false, none, 0, none, "", none, none),
+        socket.connect(support::StopWatch(), "/", ProxyInfo(item, {}, ""),
                        zemtc::string("127.0.0.1", item.getAllocator()), server.port(), nullptr);
     }
 

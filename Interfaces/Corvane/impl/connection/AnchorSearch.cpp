@@ -6,6 +6,7 @@
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
@@ -19,8 +20,8 @@ using namespace Communication::Protocol;
 using InterfacesCommon::TracedCall;
 
 constexpr int MAX_FORCED_RECONNECTS = 2;
-
 constexpr std::uint16_t CLOUD_PORT = 443;
+
 const char* masked(const EncodedString& secret) noexcept {
     return secret.isEmpty() ? "<none>" : "***";
 }
@@ -132,7 +133,8 @@ void AnchorSearch::traceRequest() const {
             << "DATABASE: '" << m_logon.databaseName << "'" << zemtc::endl
             << "USER    : '" << m_logon.userName << "'" << zemtc::endl
             << "PASSWORD: " << masked(m_logon.password) << zemtc::endl;
-    if (m_settings.webSocketUrl.empty()) {
+    const ProxyOptions options = ProxyOptions::read(m_properties);
+    if (!options.usesWebSocket()) {
         *stream << "PROTOCOL: " << (m_properties.getBooleanProperty("ENCRYPT", false) ? "TLS OVER TCP" : "TCP")
                 << zemtc::endl;
     } else {
@@ -140,26 +142,25 @@ void AnchorSearch::traceRequest() const {
                 << (m_properties.isPropertySetExplicitlyFalse("ENCRYPT") ? "WEBSOCKET" : "TLS OVER WEBSOCKET")
                 << zemtc::endl
                 << "WEBSOCKET URL SUFFIX: ***" << zemtc::endl
-                << "WEBSOCKET PING TIMEOUT: " << m_settings.webSocketPingTimeout << zemtc::endl;
+                << "WEBSOCKET PING TIMEOUT: " << options.webSocketPingTimeout << zemtc::endl;
     }
-    if (!m_settings.proxyHost.empty()) {
-        traceProxy(*stream);
+    if (options.usesProxy()) {
+        traceProxy(*stream, options);
     }
 }
 
-void AnchorSearch::traceProxy(zemtc::ostream& stream) const {
-    stream << "PROXY TYPE: " << (m_settings.proxyHttp || !m_settings.webSocketUrl.empty() ? "HTTP" : "SOCKS5")
-           << zemtc::endl
-           << "PROXY HOST: '" << m_settings.proxyHost << "'" << zemtc::endl
-           << "PROXY PORT: '" << m_settings.proxyPort << "'" << zemtc::endl;
-    if (!m_settings.proxyTvwAccount.empty()) {
-        stream << "PROXY TVW ACCOUNT/LOCATION ID: '" << m_settings.proxyTvwAccount << "'" << zemtc::endl;
-    } else if (!m_settings.proxyUserId.empty()) {  // it may be a token
+void AnchorSearch::traceProxy(zemtc::ostream& stream, const ProxyOptions& options) const {
+    stream << "PROXY TYPE: " << (options.proxyHttp || options.usesWebSocket() ? "HTTP" : "SOCKS5") << zemtc::endl
+           << "PROXY HOST: '" << options.proxyHost << "'" << zemtc::endl
+           << "PROXY PORT: '" << options.proxyPort << "'" << zemtc::endl;
+    if (*options.proxyTvwAccount != '\0') {
+        stream << "PROXY TVW ACCOUNT/LOCATION ID: '" << options.proxyTvwAccount << "'" << zemtc::endl;
+    } else if (*options.proxyUserId != '\0') {  // it may be a token
         stream << "PROXY USERID: '***'" << zemtc::endl
                << "SOCKS PROXY PASSWORD: " << masked(m_settings.proxyPassword) << zemtc::endl;
     }
-    if (!m_settings.proxyRegion.empty()) {
-        stream << "PROXY REGION: '" << m_settings.proxyRegion << "'" << zemtc::endl;
+    if (*options.proxyRegion != '\0') {
+        stream << "PROXY REGION: '" << options.proxyRegion << "'" << zemtc::endl;
     }
 }
 

@@ -11,6 +11,7 @@ namespace Corvane {
 
 class LocationManager;
 class SessionLogon;
+struct ProxyOptions;
 
 /// The road of one connect from the list of servers to the first session, the anchor.
 ///
@@ -44,10 +45,10 @@ private:
     /// What became of one attempt.
     enum class Attempt { Connected, GoOn, Failed };
 
-    void traceRequest() const;
     /// Whether a server that the application has named has the port of the cloud, which speaks only TLS.
     bool checkCloudIsPort443() const;
-    void traceProxy(zemtc::ostream& stream) const;
+    void traceRequest() const;
+    void traceProxy(zemtc::ostream& stream, const ProxyOptions& options) const;
     bool listLocations();
     Attempt walk();
     bool hasCoordinatorChanged() const;

@@ -5,6 +5,7 @@
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "protocol/ConnectOptionsPart.hpp"
@@ -56,20 +57,7 @@ const char* digitOf(bool value) noexcept {
     return value ? "1" : "0";
 }
 
-void describeProxy(const Settings& settings, ConnectProperties& features) {
-    if (settings.proxyHttp) {
-        features.put("proxyHttp", "1");
-        features.put("ENCRYPT", digitOf(settings.encrypt));
-    }
-    features.put("proxy_host", settings.proxyHost.c_str());
-    features.setUIntProperty("proxy_port", settings.proxyPort);
-    if (!settings.proxyTvwAccount.empty()) {
-        features.put("proxy_tvw_account", settings.proxyTvwAccount.c_str());
-    } else if (!settings.proxyUserId.empty()) {
-        features.put("proxy_userId", settings.proxyUserId.c_str());
-    }
-}
-
+/// The features have the application's properties already, those of a proxy and a WebSocket among them.
 void describeSettings(const Settings& settings, ConnectProperties& features) {
     for (const char* const key : {Message::COMPLETE_ARRAY_EXECUTION, "decimalPrecisionAsLength", "externalTrace"}) {
         features.put(key, "1");
@@ -86,11 +74,12 @@ void describeSettings(const Settings& settings, ConnectProperties& features) {
     features.setUIntProperty("systemReplication_protocol_version", settings.systemReplicationProtocolVersion);
     features.setUIntProperty("spatialTypes", settings.spatialTypes);
     features.setUIntProperty("isolationLevel", settings.isolationLevel);
-    if (!settings.proxyHost.empty()) {
-        describeProxy(settings, features);
-    }
-    if (!settings.webSocketUrl.empty()) {
-        features.put("webSocketUrl", settings.webSocketUrl.c_str());
+    if (const ProxyOptions options = ProxyOptions::read(features); options.usesProxy()) {
+        features.setUIntProperty("proxy_port", options.proxyPort);
+        if (options.proxyHttp) {
+            features.put("proxyHttp", "1");
+            features.put("ENCRYPT", digitOf(settings.encrypt));
+        }
     }
 }
 

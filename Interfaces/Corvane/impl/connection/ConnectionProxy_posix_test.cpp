@@ -13,11 +13,13 @@
 #include "testing/connection_fixture.hpp"
 #include "testing/run_command.hpp"
 #include "testing/temporary_directory.hpp"
+#include "testing/wipe_checking_allocator.hpp"
 #include "testserver/proxy.hpp"
 
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using namespace testing;
 using namespace testserver;
 
@@ -54,7 +56,7 @@ Properties operator+(Properties left, Properties right) {
     return left;
 }
 
-const Properties WEB_SOCKET = {{"webSocketUrl", "/sql"}};
+const Properties WEB_SOCKET = {{"webSocketUrl", "/sql?token=Token4712"}};
 
 struct Road {
     const char* name;
@@ -127,9 +129,31 @@ TEST_P(ThroughProxy, ReattachesAndReconnectsAndTracesNoSecret) {
 
     connection.close({});
     EXPECT_THAT(trace, HasSubstr(" proxy to connect to behind.proxy.test:"));
-    for (const std::string& secret : {std::string("Token4711"), std::string("Sesame"), toBase64("Token4711:Sesame")}) {
+    for (const std::string& secret : {"Token4711"s, "Token4712"s, "Sesame"s, toBase64("Token4711:Sesame")}) {
         EXPECT_EQ(trace.find(secret), std::string::npos)
             << trace.substr(std::max<std::size_t>(trace.find(secret), 99) - 99, 200);
+    }
+}
+
+TEST_F(ConnectionFixture, NoTokenOfAProxyOrAWebSocketIsLeftInMemory) {
+    struct WipeCheckingRuntime : Corvane::ClientRuntime {
+        zemtc::allocator& global_allocator() override { return memory; }
+        WipeCheckingAllocator memory;
+    };
+    for (const ProxyKind kind : {ProxyKind::CloudConnector, ProxyKind::SocksWithPassword, ProxyKind::Http}) {
+        const Proxy proxy({kind, "Token4711", "Sesame"});
+        const Properties properties = proxyAt(proxy.port(), kind == ProxyKind::Http, "Token4711", "Sesame");
+        WipeCheckingRuntime checked;
+        {
+            Corvane::Environment own(checked);
+            const ConnectionPtr other(own.getConnection());
+            ASSERT_EQ(connect(*other, server.address(), properties + encryption(false)), CORVANE_OK) << errorOf(*other);
+            ASSERT_TRUE(checked.memory.holds("Token4711")) << "it is kept for a reconnect";
+            const Peer refuses([](Socket& client) { receiveHttpHeader(client); });
+            EXPECT_EQ(connect(*other, "127.0.0.1:" + std::to_string(refuses.port()), WEB_SOCKET + encryption(false)),
+                      CORVANE_NOT_OK);
+        }
+        EXPECT_FALSE(checked.memory.holds("Token4711") || checked.memory.holds("Token4712"));
     }
 }
 
@@ -244,7 +268,7 @@ TEST(WebSocketConnection, ACancelTakesThePathOfTheSessionsServer) {
     }
     EXPECT_EQ(result, CORVANE_OK);
     EXPECT_EQ(query.get(), CORVANE_NOT_OK);
-    EXPECT_THAT(paths.copy(), ElementsAre("/sql", "/node?id=1&x"));
+    EXPECT_THAT(paths.copy(), ElementsAre(WEB_SOCKET.at("webSocketUrl"), "/node?id=1&x"));
 }
 
 TEST(WebSocketConnection, AProgramThatTheApplicationStartsInheritsNoneOfIt) {

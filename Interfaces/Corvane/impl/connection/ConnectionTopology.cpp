@@ -1,6 +1,7 @@
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/TopologyReader.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
@@ -77,7 +78,7 @@ Corvane_Retcode Connection::doUpdateTopology(PhysicalConnection& session, Topolo
     }
 
     TopologyReader reader({.sessionPort = location->hostPort().port,
-                           .webSocket = !m_settings.webSocketUrl.empty(),
+                           .webSocket = ProxyOptions::read(m_connectProperties).usesWebSocket(),
                            .qsrSupported = m_settings.systemReplicationProtocolVersion != 0,
                            .smvrSupported = m_settings.smvrRoutingSupported},
                           getAllocator(), getTracer());

@@ -11,11 +11,12 @@
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "interfaces-common/PropertyText.hpp"
 #include "zemt/ext/ascii.hpp"
-
 #include "zemt/ext/buffer_stream.hpp"
 #include "zemt/stdexcept.hpp"
+
 namespace Corvane {
 namespace {
 
@@ -199,7 +200,6 @@ void preferEncryption(ConnectProperties& properties) {
     }
 }
 
-}  // namespace
 /// Tries the list out. Each logon reads it anew, and could only report an internal error.
 bool checkAuthenticationMethods(const ConnectProperties& properties, Error& error, ConnectionItem& item) {
     using Authentication::Client::Configuration;
@@ -217,6 +217,7 @@ bool checkAuthenticationMethods(const ConnectProperties& properties, Error& erro
     }
 }
 
+}  // namespace
 
 const char* nameOf(SQLMode mode) noexcept {
     return wordFor(SQL_MODES, mode, "INTERNAL");
@@ -227,12 +228,7 @@ const char* nameOf(PartitionSelectStrategy strategy) noexcept {
 }
 
 ConnectionSettings::ConnectionSettings(zemtc::allocator& allocator) noexcept
-    : proxyHost(allocator),
-      proxyUserId(allocator),
-      proxyTvwAccount(allocator),
-      proxyRegion(allocator),
-      webSocketUrl(allocator),
-      proxyPassword(allocator, true),
+    : proxyPassword(allocator, true),
       networkGroup(allocator),
       keyStorePassword(allocator, true),
       keyStoreFileName(allocator),
@@ -263,9 +259,6 @@ void ConnectionSettings::clear(bool full, bool session) noexcept {
     static_cast<TransientSettings&>(*this) = {};
     if (full) {
         static_cast<LastingSettings&>(*this) = {};
-        for (zemtc::string* text : {&proxyHost, &proxyUserId, &proxyTvwAccount, &proxyRegion, &webSocketUrl}) {
-            text->clear();
-        }
         for (EncodedString* text :
              {&proxyPassword, &networkGroup, &keyStorePassword, &keyStoreFileName, &currentSchema}) {
             text->clear(ASCII);
@@ -337,31 +330,24 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
 }
 
 void ConnectionSettings::checkPropertiesProxy(ConnectProperties& properties) {
-    proxyHost.assign(textOf(properties, "proxy_host"));
-    if (proxyHost.empty()) {
+    const ProxyOptions options = ProxyOptions::read(properties);
+    if (!options.usesProxy()) {
         properties.erase("proxy_password");
         return;
     }
-    proxyHttp = properties.getBooleanProperty("proxyHttp", false);
-    if (proxyHttp && !properties.isPropertySetExplicitlyFalse("ENCRYPT")) {
+    takeSecret(properties, "proxy_password", proxyPassword);
+    if (options.proxyHttp && !properties.isPropertySetExplicitlyFalse("ENCRYPT")) {
         encrypt = true;
         properties.put("ENCRYPT", "1");
     }
-    proxyPort = static_cast<std::uint64_t>(decimal(textOf(properties, "proxy_port", "1080")));
-    proxyUserId.assign(textOf(properties, "proxy_userId"));
-    takeSecret(properties, "proxy_password", proxyPassword);
-    proxyTvwAccount.assign(textOf(properties, "proxy_tvw_account"));
-    proxyRegion.assign(textOf(properties, "proxyRegion"));
 }
 
 void ConnectionSettings::checkPropertiesWebSocket(ConnectProperties& properties) {
-    webSocketUrl.assign(textOf(properties, "webSocketUrl"));
-    if (webSocketUrl.empty()) {
+    if (!ProxyOptions::read(properties).usesWebSocket()) {
         return;
     }
     preferEncryption(properties);
     encrypt = properties.getBooleanProperty("ENCRYPT", true);
-    webSocketPingTimeout = properties.getUInt4Property("webSocketPingTimeout", 30000);
     reconnect = properties.getBooleanProperty("reconnect", true);
     properties.put("reconnect", reconnect ? "1" : "0");
 
@@ -376,7 +362,8 @@ Corvane_Retcode ConnectionSettings::checkPropertiesNetworkGroup(ConnectPropertie
     networkGroup.clear();
     const char* given = properties.get("networkGroup", nullptr);
     if (given == nullptr) {
-        given = webSocketUrl.empty() ? SystemClient::Environment::getenv("ZQB_NETWORK_GROUP") : "websocket";
+        given = ProxyOptions::read(properties).usesWebSocket() ? "websocket"
+                                                               : SystemClient::Environment::getenv("ZQB_NETWORK_GROUP");
     }
     if (given == nullptr || *given == '\0') {
         return CORVANE_OK;

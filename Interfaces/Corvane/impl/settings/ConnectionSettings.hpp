@@ -140,15 +140,12 @@ struct TransientSettings {
 
 /// What only a `full` clear resets: it outlasts a reconnect.
 struct LastingSettings {
-    std::uint32_t connectTimeout = 0;  ///< Milliseconds, like the next three; 0 for no limit.
+    std::uint32_t connectTimeout = 0;  ///< Milliseconds, like the next two; 0 for no limit.
     std::uint32_t nodeConnectTimeout = 60000;
     std::uint32_t communicationTimeout = 0;
-    std::uint32_t webSocketPingTimeout = 30000;
     std::int32_t clientReconnectWaitTimeout = 0;  ///< Seconds, like the next.
     std::int32_t initialClientReconnectWaitTimeout = 0;
-    std::uint64_t proxyPort = 1080;
     bool clientReconnectWaitTimeoutGiven = false;
-    bool proxyHttp = false;
     bool emptyTimestampIsNull = true;
     bool isoTimestampOutput = false;
     bool lobSupportedDatabaseProcedure = false;
@@ -213,11 +210,7 @@ public:
     bool hasConnectionDistribution() const noexcept { return hasDistribution(Mode::CONNECTION); }
     bool hasStatementDistribution() const noexcept { return hasDistribution(Mode::STATEMENT); }
 
-    zemtc::string proxyHost;
-    zemtc::string proxyUserId;
-    zemtc::string proxyTvwAccount;
-    zemtc::string proxyRegion;
-    zemtc::string webSocketUrl;
+    // All else about proxies and WebSockets is in `ProxyOptions`.
     EncodedString proxyPassword;  ///< Open sessions point to it: it must not change while there is one.
     EncodedString networkGroup;
     EncodedString keyStorePassword;

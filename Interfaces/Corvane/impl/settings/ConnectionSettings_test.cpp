@@ -90,13 +90,17 @@ TEST_F(ConnectionSettingsTest, TheModeOrvikZULMBringsItsOwnProperties) {
 }
 
 TEST_F(ConnectionSettingsTest, OnlyAFullClearForgetsWhatAReconnectNeeds) {
-    check({{"proxy_host", "p"}, {"currentSchema", "S"}, {"connectTimeout", "5"}, {"chopBlanks", "1"}});
+    check({{"proxy_host", "p"},
+           {"proxy_password", "x"},
+           {"currentSchema", "S"},
+           {"connectTimeout", "5"},
+           {"chopBlanks", "1"}});
     settings.clear(false, false);
     EXPECT_FALSE(settings.chopBlanks);
     EXPECT_EQ(settings.connectTimeout, 5U);
     EXPECT_STREQ(settings.currentSchema.buffer(), "S");
     settings.clear(true, false);
-    EXPECT_TRUE(settings.proxyHost.empty() && settings.currentSchema.isEmpty());
+    EXPECT_TRUE(settings.proxyPassword.isEmpty() && settings.currentSchema.isEmpty());
 }
 
 TEST_F(ConnectionSettingsTest, ReadsOnlyVersionsOfTheExactShape) {

@@ -130,7 +130,10 @@ bool ConnectionURI::getExplicitlyFalseBooleanArgument(const char* name) const no
 }
 
 std::uint32_t ConnectionURI::getUIntArgument(const char* name, std::uint32_t defaultValue) const noexcept {
-    const char* const text = getArgument(name);
+    return numberIn(getArgument(name), defaultValue);
+}
+
+std::uint32_t ConnectionURI::numberIn(const char* text, std::uint32_t defaultValue) noexcept {
     if (text == nullptr) {
         return defaultValue;
     }

@@ -55,8 +55,12 @@ public:
     /// Whether the argument is there and is "0", "FALSE", "NO" or "OFF" in any case.
     bool getExplicitlyFalseBooleanArgument(const char* name) const noexcept;
 
-    /// The decimal number at the start of the value, at most 2^32 - 1. Without one, or for a negative one, the default.
+    /// As `numberIn`.
     std::uint32_t getUIntArgument(const char* name, std::uint32_t defaultValue) const noexcept;
+
+    /// The decimal number at the start of `text`, at most 2^32 - 1. Without one, for a negative one and for null, the
+    /// default.
+    static std::uint32_t numberIn(const char* text, std::uint32_t defaultValue) noexcept;
 
 private:
     /// Orders names as their upper-case forms, so that a name needn't be copied to be found.

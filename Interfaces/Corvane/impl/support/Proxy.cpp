@@ -210,8 +210,7 @@ void Handshake::receiveSocksReply() {
 
 void Handshake::checkSocksVersion(std::uint8_t version) const {
     if (version != SOCKS_VERSION) {
-        zemtc::raise(Network__ERR_NETWORK_PROXY_NOTSOCKSV5(),
-                     zemtc::msgarg_text("host", m_proxy.getProxyHostname().c_str()),
+        zemtc::raise(Network__ERR_NETWORK_PROXY_NOTSOCKSV5(), zemtc::msgarg_text("host", m_proxy.getProxyHostname()),
                      zemtc::message_argument("port", int{m_proxy.getProxyPort()}));
     }
 }

@@ -68,17 +68,21 @@ private:
 void talk(const Corvane::RuntimeItem& item, const Input& input) {
     zemtc::allocator& allocator = item.getAllocator();
     const zemtc::string host("127.0.0.1", allocator);
-    const zemtc::string none(allocator);
     if (input.exchange == Exchange::Socks || input.exchange == Exchange::Http) {
         Proxy proxy(item, zemtc::make_auto<Address>(allocator, item, Address::Resolve::All, host.c_str(), 1, nullptr),
                     false, nullptr, nullptr);
         proxy.connect({}, support::StopWatch(), {}, {},
-                      ProxyInfo(item, input.exchange == Exchange::Http, host, 1, host, "pw", none, none), "db", 1,
-                      nullptr);
+                      ProxyInfo(item,
+                                {.proxyHttp = input.exchange == Exchange::Http,
+                                 .proxyHost = host.c_str(),
+                                 .proxyPort = 1,
+                                 .proxyUserId = "me"},
+                                "pw"),
+                      "db", 1, nullptr);
         return;
     }
     SimpleClientWebSocket socket(item, 300, 0, nullptr);
-    socket.connect(support::StopWatch(), "/", ProxyInfo(item, false, none, 0, none, "", none, none), host, 1, nullptr);
+    socket.connect(support::StopWatch(), "/", ProxyInfo(item, {}, ""), host, 1, nullptr);
     char piece[77];
     std::int64_t elapsed = 0;
     for (std::size_t received = 0; received <= input.bytes.size();) {

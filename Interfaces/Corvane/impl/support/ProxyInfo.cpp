@@ -16,36 +16,24 @@ zemtc::string base64Of(std::string_view text, zemtc::allocator& allocator) {
 
 }  // namespace
 
-ProxyInfo::ProxyInfo(const Corvane::RuntimeItem& item, bool isHttp, const zemtc::string& host, std::uint16_t port,
-                     const zemtc::string& userId, const char* password, const zemtc::string& tvzLocation,
-                     const zemtc::string& region)
-    : RuntimeItem(item),
-      m_isHttp(isHttp),
-      m_host(host, getAllocator()),
-      m_port(port),
-      m_userId(userId, getAllocator()),
-      m_password(password),
-      m_tvzLocation(tvzLocation, getAllocator()),
-      m_region(region, getAllocator()) {}
-
-ProxyInfo ProxyInfo::forWebSocket() const {
+ProxyInfo ProxyInfo::forWebSocket() const noexcept {
     ProxyInfo info(*this);
-    info.m_isHttp = true;
-    info.m_sendsBasicCredentials = !m_userId.empty();
+    info.m_options.proxyHttp = true;
+    info.m_sendsBasicCredentials = *m_options.proxyUserId != '\0';
     return info;
 }
 
 zemtc::string ProxyInfo::getProxyTVZLocationBase64() const {
-    return base64Of(m_tvzLocation.view(), getAllocator());
+    return base64Of(m_options.proxyTvwAccount, getAllocator());
 }
 
 zemtc::string ProxyInfo::getProxyRegionBase64() const {
-    return base64Of(m_region.view(), getAllocator());
+    return base64Of(m_options.proxyRegion, getAllocator());
 }
 
 zemtc::string ProxyInfo::getProxyTVWAccountBase64() const {
     zemtc::string account(getAllocator());
-    const std::string_view id = m_tvzLocation.view();
+    const std::string_view id = m_options.proxyTvwAccount;
     if (id.empty()) {
         return account;
     }

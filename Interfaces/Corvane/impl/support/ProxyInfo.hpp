@@ -2,30 +2,30 @@
 
 #include <cstdint>
 
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/trace/RuntimeItem.hpp"
 #include "zemt/string.hpp"
 
-/// The proxy settings of one connection, for as long as it takes to connect.
+/// The proxy settings of one connection, for as long as it takes to connect. It copies no text, as user id and password
+/// are secrets: the texts of `options` and `password` must outlive it.
 class ProxyInfo : public Corvane::RuntimeItem {
 public:
-    /// An empty `host` is no proxy. For a cloud connector `userId` is the login token. `password` is not copied and
-    /// must not be null.
-    ProxyInfo(const Corvane::RuntimeItem& item, bool isHttp, const zemtc::string& host, std::uint16_t port,
-              const zemtc::string& userId, const char* password, const zemtc::string& tvzLocation,
-              const zemtc::string& region);
+    /// `password` must not be null.
+    ProxyInfo(const Corvane::RuntimeItem& item, const Corvane::ProxyOptions& options, const char* password) noexcept
+        : RuntimeItem(item), m_options(options), m_password(password) {}
 
     /// Returns the settings as a WebSocket uses them: always HTTP, and without a user id no credentials.
-    ProxyInfo forWebSocket() const;
+    ProxyInfo forWebSocket() const noexcept;
 
-    bool isProxied() const noexcept { return !m_host.empty(); }
+    bool isProxied() const noexcept { return m_options.usesProxy(); }
     /// HTTP CONNECT, not SOCKS5.
-    bool isHTTPProxy() const noexcept { return m_isHttp; }
+    bool isHTTPProxy() const noexcept { return m_options.proxyHttp; }
     /// Whether a CONNECT request of HTTP carries the credentials, even empty ones.
     bool sendsBasicCredentials() const noexcept { return m_sendsBasicCredentials; }
 
-    const zemtc::string& getProxyHostname() const noexcept { return m_host; }
-    std::uint16_t getProxyPort() const noexcept { return m_port; }
-    const zemtc::string& getProxyUserID() const noexcept { return m_userId; }
+    const char* getProxyHostname() const noexcept { return m_options.proxyHost; }
+    std::uint16_t getProxyPort() const noexcept { return m_options.proxyPort; }
+    const char* getProxyUserID() const noexcept { return m_options.proxyUserId; }
     const char* getProxyPassword() const noexcept { return m_password; }
 
     // What a cloud connector expects. Each is empty when its setting is.
@@ -36,12 +36,7 @@ public:
     zemtc::string getProxyTVWAccountBase64() const;
 
 private:
-    bool m_isHttp;
-    bool m_sendsBasicCredentials = true;
-    zemtc::string m_host;
-    std::uint16_t m_port;
-    zemtc::string m_userId;
+    Corvane::ProxyOptions m_options;
     const char* m_password;
-    zemtc::string m_tvzLocation;
-    zemtc::string m_region;
+    bool m_sendsBasicCredentials = true;
 };

@@ -114,13 +114,13 @@ void buildSocksUserPassword(DynamicBuffer& request, const ProxyInfo& proxy) {
     const zemtc::string account = proxy.getProxyTVWAccountBase64();
     request.clear();
     appendBytes(request, SOCKS_AUTHENTICATION_VERSION);
-    appendField(request, account.empty() ? proxy.getProxyUserID().view() : account.view(),
+    appendField(request, account.empty() ? proxy.getProxyUserID() : account.view(),
                 Network__ERR_NETWORK_PROXY_AUTH_USERPASS_USERLONG());
     appendField(request, proxy.getProxyPassword(), Network__ERR_NETWORK_PROXY_AUTH_USERPASS_PWDLONG());
 }
 
 void buildSocksOrvikCloud(DynamicBuffer& request, const ProxyInfo& proxy) {
-    const std::string_view token = proxy.getProxyUserID().view();
+    const std::string_view token = proxy.getProxyUserID();
     if (token.size() > LONGEST_TOKEN) {
         zemtc::raise(Network__ERR_NETWORK_PROXY_AUTH_ORVIKCLOUD_USERLONG());
     }

@@ -25,15 +25,14 @@ struct Credentials {
 class ProxyTest : public Test {
 protected:
     ProxyInfo infoOf(const Credentials& given, bool isHttp = false, std::uint16_t port = 1080) {
-        const auto text = [this](const std::string& value) { return zemtc::string(value.c_str(), allocator); };
         return {item,
-                isHttp,
-                text("127.0.0.1"),
-                port,
-                text(given.user),
-                given.password.c_str(),
-                text(given.location),
-                text(given.region)};
+                {.proxyHttp = isHttp,
+                 .proxyHost = "127.0.0.1",
+                 .proxyPort = port,
+                 .proxyUserId = given.user.c_str(),
+                 .proxyTvwAccount = given.location.c_str(),
+                 .proxyRegion = given.region.c_str()},
+                given.password.c_str()};
     }
 
     /// Returns the request, or the number of the error.

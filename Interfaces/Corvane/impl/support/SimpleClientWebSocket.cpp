@@ -109,9 +109,8 @@ zemtc::auto_ptr<WebSocketChannel> SimpleClientWebSocket::openChannel(const suppo
                                                                      std::string_view path, const ProxyInfo& proxy,
                                                                      const zemtc::string& host, std::uint16_t port) {
     zemtc::allocator& allocator = getAllocator();
-    const auto lookUp = [&](const zemtc::string& name, std::uint16_t number) {
-        return zemtc::make_auto<Address>(allocator, *this, Address::Resolve::IPv4First, name.c_str(), number,
-                                         m_tracerSource);
+    const auto lookUp = [&](const char* name, std::uint16_t number) {
+        return zemtc::make_auto<Address>(allocator, *this, Address::Resolve::IPv4First, name, number, m_tracerSource);
     };
 
     // The probe before a send would race with the thread's reading.
@@ -124,8 +123,8 @@ zemtc::auto_ptr<WebSocketChannel> SimpleClientWebSocket::openChannel(const suppo
         tunnel = created.get();
         m_transport = std::move(created);
     } else {
-        m_transport = zemtc::make_auto<SimpleClientSocket>(allocator, *this, lookUp(host, port), POLL_BEFORE_SEND,
-                                                           m_tracerSource, nullptr);
+        m_transport = zemtc::make_auto<SimpleClientSocket>(allocator, *this, lookUp(host.c_str(), port),
+                                                           POLL_BEFORE_SEND, m_tracerSource, nullptr);
     }
     m_transport->connect({}, watch.hasLimit() ? static_cast<std::uint32_t>(watch.limit) : DEFAULT_CONNECT_TIMEOUT, {},
                          {.noDelaySet = true, .noDelay = true}, nullptr);

@@ -76,10 +76,8 @@ void answersTheClose(Socket& client) {
 class WebSocketTest : public Test {
 protected:
     std::string connect(SimpleClientWebSocket& client, std::uint16_t port, std::uint32_t timeout = 30'000) {
-        const zemtc::string none(runtime.allocator);
         return errorOf([&] {
-            client.connect(support::StopWatch(timeout), "/sql?a=b",
-                           ProxyInfo(item, false, none, 0, none, "", none, none),
+            client.connect(support::StopWatch(timeout), "/sql?a=b", ProxyInfo(item, {}, ""),
                            zemtc::string("127.0.0.1", runtime.allocator), port, nullptr);
             client.setTimeout(30'000);
         });

@@ -1,7 +1,6 @@
 #include "Interfaces/Corvane/impl/transport/SocketCommunication.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "BasisClient/Synchronization/LockedScope.hpp"
@@ -64,12 +63,8 @@ SocketCommunication::SocketCommunication(const ConnectionURI& uri, Runtime& runt
       m_forkCount(runtime.getForkCount()),
       m_uri(uri, allocator),
       m_host(allocator),
-      m_proxyHost(allocator),
-      m_proxyUserId(allocator),
+      m_proxyOptions(ProxyOptions::read(m_uri)),
       m_proxyPassword(proxyPassword != nullptr ? proxyPassword : ""),
-      m_proxyTvwAccount(allocator),
-      m_proxyRegion(allocator),
-      m_webSocketUrl(allocator),
       m_userName(allocator) {
     initialize();
 }
@@ -97,18 +92,6 @@ void SocketCommunication::initialize() {
     m_packetsize = packetSize > PacketSize::LARGEST ? PacketSize::STANDARD : std::max(packetSize, PacketSize::SMALLEST);
     m_packetsizelimit = std::clamp<std::size_t>(m_uri.getUIntArgument("packetSizeLimit", PacketSize::LARGEST),
                                                 m_packetsize, PacketSize::LARGEST);
-
-    m_proxyHttp = m_uri.getBooleanArgument("proxyHttp", false);
-    m_proxyHost = m_uri.getArgument("proxy_host");
-    if (const char* const port = m_uri.getArgument("proxy_port")) {
-        const long long number = std::strtoll(port, nullptr, 10);
-        m_proxyPort = std::in_range<std::uint16_t>(number) ? static_cast<std::uint16_t>(number) : 0;
-    }
-    m_proxyUserId = m_uri.getArgument("proxy_userId");
-    m_proxyTvwAccount = m_uri.getArgument("proxy_tvw_account");
-    m_proxyRegion = m_uri.getArgument("proxyRegion");
-    m_webSocketUrl = m_uri.getArgument("webSocketUrl");
-    m_webSocketPingTimeout = m_uri.getUIntArgument("webSocketPingTimeout", 30000);
 
     m_resolveHostName = Address::ResolveStringToEnum(m_uri.getArgument("resolveHostName"));
     m_pollBeforeSend = m_uri.getBooleanArgument("pollBeforeSend", true);
@@ -148,7 +131,7 @@ void SocketCommunication::open(std::uint32_t timeout, std::int64_t* networkTime)
 
 void SocketCommunication::checkOptions() const {
     TlsOptions::read(m_uri);
-    if (!m_proxyHost.empty() && m_proxyPort == 0) {
+    if (m_proxyOptions.usesProxy() && m_proxyOptions.proxyPort == 0) {
         zemtc::raise(Network__ERR_NETWORK_INVALID_REMOTE_ADDRESS());
     }
 }
@@ -163,11 +146,11 @@ Transport& SocketCommunication::createTransport(Arguments&&... arguments) {
 }
 
 void SocketCommunication::connectSocket(const support::StopWatch& watch, std::int64_t* networkTime) {
-    const ProxyInfo proxy(m_runtimeItem, m_proxyHttp, m_proxyHost, m_proxyPort, m_proxyUserId, m_proxyPassword,
-                          m_proxyTvwAccount, m_proxyRegion);
-    if (!m_webSocketUrl.empty()) {
-        createTransport<Network::SimpleClientWebSocket>(m_packetsize, m_webSocketPingTimeout, m_tracerSource)
-            .connect(watch, m_webSocketUrl.view(), proxy, m_host, m_port, networkTime);
+    const ProxyInfo proxy(m_runtimeItem, m_proxyOptions, m_proxyPassword);
+    if (m_proxyOptions.usesWebSocket()) {
+        createTransport<Network::SimpleClientWebSocket>(m_packetsize, m_proxyOptions.webSocketPingTimeout,
+                                                        m_tracerSource)
+            .connect(watch, m_proxyOptions.webSocketUrl, proxy, m_host, m_port, networkTime);
         return;
     }
 
@@ -185,8 +168,8 @@ void SocketCommunication::connectSocket(const support::StopWatch& watch, std::in
     }
 
     if (proxy.isProxied()) {
-        createTransport<Network::Proxy>(lookUp(m_proxyHost.c_str(), m_proxyPort), m_pollBeforeSend, m_tracerSource,
-                                        m_location)
+        createTransport<Network::Proxy>(lookUp(proxy.getProxyHostname(), proxy.getProxyPort()), m_pollBeforeSend,
+                                        m_tracerSource, m_location)
             .connect(bindAddress, watch, keepAliveSettingsOf(m_uri), tcpSettingsOf(m_uri), proxy, m_host.view(), m_port,
                      networkTime);
         return;

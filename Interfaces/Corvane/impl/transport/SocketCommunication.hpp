@@ -6,6 +6,7 @@
 #include "Communication/StopWatch.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionURI.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/support/Address.hpp"
 #include "Interfaces/Corvane/impl/support/ClientSocket.hpp"
 #include "Interfaces/Corvane/impl/support/Location.hpp"
@@ -156,15 +157,8 @@ private:
     std::uint16_t m_port = 0;
     std::size_t m_packetsize = 0;
     std::size_t m_packetsizelimit = 0;
-    bool m_proxyHttp = false;  ///< HTTP CONNECT instead of SOCKS5.
-    zemtc::string m_proxyHost;
-    std::uint16_t m_proxyPort = 1080;  ///< 0 when the option is no port.
-    zemtc::string m_proxyUserId;
+    ProxyOptions m_proxyOptions;  ///< It points into `m_uri`.
     const char* m_proxyPassword;  ///< Never null, and never traced.
-    zemtc::string m_proxyTvwAccount;
-    zemtc::string m_proxyRegion;
-    zemtc::string m_webSocketUrl;
-    std::uint32_t m_webSocketPingTimeout = 0;
     Network::Address::Resolve m_resolveHostName = Network::Address::Resolve::IPv4First;
     bool m_pollBeforeSend = true;
 

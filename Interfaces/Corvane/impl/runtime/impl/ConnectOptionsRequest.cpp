@@ -7,6 +7,7 @@
 #include "Interfaces/Corvane/impl/runtime/BuildInfo.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectionURI.hpp"
+#include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/transport/ClientCommunication.hpp"
 #include "zemt/sstream.hpp"
 
@@ -125,7 +126,7 @@ std::string_view operatingUser(const ConnectionURI& uri, const char* application
 /// Whether `side` ("CLIENT" or "SERVER") may send heartbeats. Unless one is named both may; over a WebSocket neither.
 bool sendsHeartbeats(const ConnectionURI& uri, const char* side) {
     const char* const sender = uri.getArgument("HEARTBEATSENDER");
-    return uri.getUIntArgument("HEARTBEATTIME", 1) != 0 && uri.getArgument("webSocketUrl") == nullptr &&
+    return uri.getUIntArgument("HEARTBEATTIME", 1) != 0 && !ProxyOptions::read(uri).usesWebSocket() &&
            (sender == nullptr || isWord(sender, side));
 }
 
