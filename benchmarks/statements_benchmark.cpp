@@ -349,14 +349,14 @@ void compareSmallQueries(const bench::PostgresCluster& cluster) {
 
     const std::string work = "a small prepared query";
     const auto ours = [&] { selectOurs(statement, article); };
-    bench::compare({work, "libpq, binary", 1.05}, ours, [&] { selectWithLibpq(pq.get(), key, article); });
-    bench::compare({work, "psqlODBC", 1.2}, ours, [&] {
+    bench::compare({work, "libpq, binary", 0.9}, ours, [&] { selectWithLibpq(pq.get(), key, article); });
+    bench::compare({work, "psqlODBC", 1.1}, ours, [&] {
         odbc.check(SQLExecute(odbc.statement()));
         odbc.check(SQLFetch(odbc.statement()));
         odbc.check(SQLFreeStmt(odbc.statement(), SQL_CLOSE));
         article.check();
     });
-    bench::compare({work, "a bare socket: send, poll, receive", 0.65}, ours, [&] { bare.exchange(); });
+    bench::compare({work, "a bare socket: send, poll, receive", 0.5}, ours, [&] { bare.exchange(); });
 }
 
 }  // namespace

@@ -34,6 +34,7 @@ std::string errorOf(Action action) {
 
 /// Each runs on the socket's thread, before the system call unless it says otherwise.
 struct SocketHooks {
+    std::function<void()> transferCall = [] {};  ///< For each call between the connect and the close.
     std::function<void(int option, int value)> setOption = [](int, int) {};
     std::function<void(short events, int timeout)> poll = [](short, int) {};
     std::function<void()> afterRecv = [] {};
@@ -49,17 +50,29 @@ public:
         return NonBlockingSocket::setsockopt(level, option, value, length);
     }
 
+    Readiness look(const FileDescriptor& abortEvent) override {
+        m_hooks.transferCall();
+        return NonBlockingSocket::look(abortEvent);
+    }
+
     int poll(short events, int timeout) override {
         m_hooks.poll(events, timeout);
         return NonBlockingSocket::poll(events, timeout);
     }
 
     int poll(short events, int timeout, const FileDescriptor& abortEvent) override {
+        m_hooks.transferCall();
         m_hooks.poll(events, timeout);
         return NonBlockingSocket::poll(events, timeout, abortEvent);
     }
 
+    int send(const void* data, int length, int flags) override {
+        m_hooks.transferCall();
+        return NonBlockingSocket::send(data, length, flags);
+    }
+
     int recv(void* buffer, int size, int flags, const char* callName) override {
+        m_hooks.transferCall();
         const int count = NonBlockingSocket::recv(buffer, size, flags, callName);
         m_hooks.afterRecv();
         return count;

@@ -55,6 +55,19 @@ protected:
     }
 };
 
+TEST_F(RequestTest, ASmallStatementTakesFourSystemCalls) {
+    run("SELECT 1 FROM DUMMY");
+    constexpr int STATEMENTS = 1000;
+    int calls = 0;
+    runtime.hooks.transferCall = [&] { ++calls; };
+    for (int count = 0; count < STATEMENTS; ++count) {
+        ASSERT_EQ(run("SELECT 1 FROM DUMMY"), CORVANE_OK) << errorOf(connection);
+    }
+    // The reply may come in two pieces when the machine is busy.
+    EXPECT_GE(calls, 4 * STATEMENTS);
+    EXPECT_LT(calls, 4 * STATEMENTS + 100);
+}
+
 // ---- Replies
 
 TEST_F(RequestTest, AnErrorArrivesWithCodeStateAndText) {

@@ -50,8 +50,9 @@ public:
     /// Makes the `send` or `receive` that waits fail, and all later ones until `resetAbort`. From any thread.
     virtual void abort() = 0;
 
-    /// Raises when the connection is known to be dead.
-    virtual void checkDropped() {}
+    /// Raises when the connection is known to be dead. Returns whether data waits to be received, as far as that is
+    /// known.
+    virtual bool checkDropped() { return false; }
 
     // What `getDetails` tells.
     virtual void setServerConnectionID(std::int32_t id) = 0;

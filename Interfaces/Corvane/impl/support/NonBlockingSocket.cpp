@@ -94,6 +94,14 @@ int NonBlockingSocket::send(const void* data, int length, int flags) {
                    "NonBlockingSocket::send() ::send()", "send");
 }
 
+SocketDescriptor::Readiness NonBlockingSocket::look(const FileDescriptor& abortEvent) {
+    pollfd entries[] = {watch(m_handle, POLLIN | POLLOUT), watch(abortEvent.readHandle(), POLLIN)};
+    doPoll(entries, std::size(entries), 0);
+    return {.canReceive = (entries[0].revents & ~POLLOUT) != 0,
+            .canSend = (entries[0].revents & POLLOUT) != 0,
+            .isAborted = entries[1].revents == POLLIN};
+}
+
 bool NonBlockingSocket::isEINPROGRESS(int error) noexcept {
     return SocketCalls::isInProgress(error);
 }

@@ -28,6 +28,7 @@ public:
     int poll(short events, int timeout, const FileDescriptor& abortEvent) override;
     int recv(void* buffer, int size, int flags, const char* callName) override;
     int send(const void* data, int length, int flags) override;
+    Readiness look(const FileDescriptor& abortEvent) override;
 
     bool isValid() const noexcept { return m_handle != -1; }
     static bool isEINPROGRESS(int error) noexcept;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <utility>
 
 #include "Communication/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/Factory.hpp"
@@ -249,12 +250,18 @@ std::int64_t SimpleClientSocket::send(const void* data, std::size_t length, std:
     onSocket([&] {
         const AddScopeTime time(&elapsed);
         const Deadline deadline(m_timeout);
+        bool canSend = false;
         if (m_pollBeforeSend) {
-            doPollBeforeSendToDetectSocketDead(length);
+            const SocketDescriptor::Readiness readiness = doPollBeforeSendToDetectSocketDead(length);
+            canSend = readiness.canSend && !readiness.isAborted;
         }
         for (std::size_t sent = 0; sent < length;) {
+            const char* const rest = static_cast<const char*>(data) + sent;
+            // The look spares the first wait, as a rule the only one.
             const std::size_t count =
-                sendSome(static_cast<const char*>(data) + sent, length - sent, deadline, m_abortEvent);
+                std::exchange(canSend, false)
+                    ? static_cast<std::size_t>(m_socket->send(rest, cappedToInt(length - sent), MSG_NOSIGNAL))
+                    : sendSome(rest, length - sent, deadline, m_abortEvent);
             if (count == 0) {
                 throwTimeout(Network__ERR_NETWORK_SEND_TIMEOUT(), m_timeout);
             }
@@ -311,19 +318,18 @@ std::size_t SimpleClientSocket::receiveSome(void* buffer, std::size_t size, cons
     return static_cast<std::size_t>(count);
 }
 
-void SimpleClientSocket::checkDropped() {
+bool SimpleClientSocket::checkDropped() {
     const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::checkDropped", this);
-    onSocket([&] {
-        if (m_pollBeforeSend) {
-            doPollBeforeSendToDetectSocketDead(0);
-        }
-    });
+    bool hasData = false;
+    onSocket([&] { hasData = m_pollBeforeSend && doPollBeforeSendToDetectSocketDead(0).canReceive; });
+    return hasData;
 }
 
-void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend) {
+SocketDescriptor::Readiness SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend) {
     const TracedCall call(streamerOf(m_tracerSource), "SimpleClientSocket::doPollBeforeSendToDetectSocketDead", this);
-    if (m_socket->poll(POLLIN, 0) == 0) {
-        return;
+    const SocketDescriptor::Readiness readiness = m_socket->look(m_abortEvent);
+    if (!readiness.canReceive) {
+        return readiness;
     }
     TRACE_LINE(m_tracerSource, SQL_INFO, "doPollBeforeSendToDetectSocketDead poll returned true");
 
@@ -335,6 +341,7 @@ void SimpleClientSocket::doPollBeforeSendToDetectSocketDead(std::size_t lengthTo
         throwClosedByPeer();
     }
     TRACE_LINE(m_tracerSource, SQL_INFO, "doPollBeforeSendToDetectSocketDead recv MSG_PEEK was successful");
+    return readiness;
 }
 
 void SimpleClientSocket::abort() {

@@ -56,7 +56,7 @@ public:
 
     void abort() override;
     void resetAbort() override;
-    void checkDropped() override;
+    bool checkDropped() override;
 
     void setServerConnectionID(std::int32_t id) override { m_serverConnectionID = id; }
     void setSessionID(std::uint64_t id) override { m_sessionID = id; }
@@ -104,7 +104,7 @@ private:
     void onSocket(Step step);
 
     /// Raises when the peer has closed the connection; pending data stays in the socket.
-    void doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend);
+    SocketDescriptor::Readiness doPollBeforeSendToDetectSocketDead(std::size_t lengthToSend);
 
     zemtc::auto_ptr<SocketDescriptor> m_socket;  ///< Null until a connect has succeeded, like `m_localAddress`.
     zemtc::auto_ptr<Address> m_remoteAddress;

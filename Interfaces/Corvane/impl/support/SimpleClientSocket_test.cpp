@@ -303,6 +303,26 @@ TEST_F(Transport, TheProbeFindsAPeerThatHasGone) {
     EXPECT_EQ(errorOf([&] { socket->send("y", 1, elapsed); }), closed);
 }
 
+TEST_F(Transport, APeerThatHasGoneIsReportedBeforeAnAbort) {
+    connectToPeer().close();
+    awaitReadable();
+    socket->abort();
+    EXPECT_THAT(errorOf([&] { socket->send("y", 1, elapsed); }), StartsWith("89013 Socket closed by peer"));
+}
+
+TEST_F(Transport, DataThatNobodyReadsDoesNotDisturbTheWaitForRoom) {
+    runtime.traceEverything();
+    testserver::Socket peer = connectToPeer();
+    peer.send("x");
+    awaitReadable();
+    int calls = 0;
+    runtime.hooks.transferCall = [&] { ++calls; };
+    socket->setTimeout(100);
+    const std::string large(64 << 20, 'y');
+    EXPECT_THAT(errorOf([&] { socket->send(large.data(), large.size(), elapsed); }), StartsWith("89011"));
+    EXPECT_LT(calls, 1000);
+}
+
 TEST_F(Transport, TheProbeNamesTheCallForWhichItFindsAReset) {
     testing::skipOnWindows("Wine shows a reset as an orderly end");
     const auto errorAfterReset = [&](auto call) {

@@ -43,4 +43,12 @@ public:
     /// `callName` is what an error calls the operation.
     virtual int recv(void* buffer, int size, int flags, const char* callName) = 0;
     virtual int send(const void* data, int length, int flags) = 0;
+
+    struct Readiness {
+        bool canReceive;  ///< Data, the end or a failure is there to be received.
+        bool canSend;
+        bool isAborted;  ///< `abortEvent` is readable.
+    };
+    /// Tells in one system call what can be done without waiting.
+    virtual Readiness look(const FileDescriptor& abortEvent) = 0;
 };

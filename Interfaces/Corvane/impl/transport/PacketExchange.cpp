@@ -319,8 +319,7 @@ std::int64_t SocketCommunication::receiveBuffer(void* buffer, std::size_t length
     }
     std::int64_t networkTime = 0;
     for (std::size_t received = 0; received < length;) {
-        received +=
-            receiveSome(static_cast<char*>(buffer) + received, length - received, timeLeft(watch, phase), networkTime);
+        received += receiveSome(static_cast<char*>(buffer) + received, length - received, watch, phase, networkTime);
     }
     if (m_captureFiles) [[unlikely]] {
         m_captureFiles->recordReceived(buffer, length);
@@ -396,8 +395,22 @@ std::int64_t SocketCommunication::sendAll(const void* data, std::size_t length, 
     return elapsed;
 }
 
-std::size_t SocketCommunication::receiveSome(void* buffer, std::size_t size, std::uint32_t timeout,
+std::size_t SocketCommunication::receiveSome(void* buffer, std::size_t size, const StopWatch& watch, Phase phase,
                                              std::int64_t& networkTime) {
+    if (m_unread.empty()) {
+        if (size >= sizeof m_readAhead) {
+            return receiveFromStream(buffer, size, timeLeft(watch, phase), networkTime);
+        }
+        m_unread = {m_readAhead,
+                    receiveFromStream(m_readAhead, sizeof m_readAhead, timeLeft(watch, phase), networkTime)};
+    }
+    const std::size_t count = m_unread.copy(static_cast<char*>(buffer), size);
+    m_unread.remove_prefix(count);
+    return count;
+}
+
+std::size_t SocketCommunication::receiveFromStream(void* buffer, std::size_t size, std::uint32_t timeout,
+                                                   std::int64_t& networkTime) {
     Stream& stream = *m_stream;
     const TimeLimitScope limit(stream, timeout);
     std::int64_t elapsed = 0;

@@ -115,6 +115,7 @@ void SocketCommunication::open(std::uint32_t timeout, std::int64_t* networkTime)
     try {
         deleteTransport();
         m_lastWasSend = false;
+        m_unread = {};
         if (isReplay()) {
             m_isReplayOpen = true;
         } else {
@@ -240,7 +241,7 @@ void SocketCommunication::parseUnexpectedHTTPResponse(std::string_view start, co
         char piece[1024];
         std::int64_t networkTime = 0;
         const std::size_t searched = text.size();
-        text.append(piece, receiveSome(piece, sizeof piece, timeLeft(watch, Phase::Opening), networkTime));
+        text.append(piece, receiveSome(piece, sizeof piece, watch, Phase::Opening, networkTime));
         end = findEndOfHttpHeader(text.view(), searched);
     }
     throwUnexpectedHttpAnswer(text.view().substr(0, end));

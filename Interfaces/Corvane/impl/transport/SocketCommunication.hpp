@@ -125,8 +125,10 @@ private:
     // ---- The only calls of the stream
 
     std::int64_t sendAll(const void* data, std::size_t length, std::uint32_t timeout);
-    /// Returns the count of bytes, at least 1, and adds to `networkTime`.
-    std::size_t receiveSome(void* buffer, std::size_t size, std::uint32_t timeout, std::int64_t& networkTime);
+    /// Returns the count of bytes, at least 1, and adds to `networkTime`. Takes what was read ahead before it waits.
+    std::size_t receiveSome(void* buffer, std::size_t size, const support::StopWatch& watch, Phase phase,
+                            std::int64_t& networkTime);
+    std::size_t receiveFromStream(void* buffer, std::size_t size, std::uint32_t timeout, std::int64_t& networkTime);
     /// Never 0, which the stream would take for no limit: that raises.
     std::uint32_t timeLeft(const support::StopWatch& watch, Phase phase) const;
     /// Raises `error` with the socket's description as its `host`.
@@ -172,6 +174,10 @@ private:
     bool m_checkSendRecvState = true;  ///< Off for good after the first mismatch of packet counts.
     std::int32_t m_lastPacketCount = 0;
     bool m_lastWasSend = false;  ///< A reply is outstanding.
+
+    /// One call of the system brings most replies whole, and may bring the start of the next packet.
+    char m_readAhead[4096];
+    std::string_view m_unread;  ///< In `m_readAhead`.
 };
 
 }  // namespace Corvane

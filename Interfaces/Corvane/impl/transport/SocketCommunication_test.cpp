@@ -64,6 +64,7 @@ Settings unchecked(Loopback loopback = Loopback::IPv4) {
 struct FilterPlan {
     bool wanted = false;
     bool sendsShort = false;
+    std::size_t nextRead = SIZE_MAX;  ///< The most that the next read gives. Later ones have no limit.
     int readsUntilEnd = INT32_MAX;
     std::vector<std::string> farewells;
 };
@@ -85,7 +86,8 @@ public:
     }
 
     std::int64_t receive(void* buffer, std::size_t size, std::int64_t& elapsed) override {
-        return m_plan.readsUntilEnd-- > 0 ? getInnerStream()->receive(buffer, size, elapsed) : 0;
+        const std::size_t most = std::min(size, std::exchange(m_plan.nextRead, SIZE_MAX));
+        return m_plan.readsUntilEnd-- > 0 ? getInnerStream()->receive(buffer, most, elapsed) : 0;
     }
 
     void setTimeout(std::uint32_t timeout) override { getInnerStream()->setTimeout(m_timeout = timeout); }
@@ -323,6 +325,40 @@ TEST_P(ExchangeOver, PacketsArriveHoweverTheyAreCut) {
         store<std::uint32_t>(received, at::uncompressedLength, 0);
         EXPECT_EQ(received, reply.encode());
     }
+}
+
+TEST_F(Exchange, NothingOfTheNextPacketIsLostWhereverTheFirstReadEnds) {
+    filter.wanted = true;
+    open("checkSendRecvState=false");
+    for (const std::size_t size : {0, 1, 40, 3900, 9000}) {
+        const Reply first = replyOf(size);
+        const Reply second = replyOf(100);
+        const Bytes all = first.encode() + Reply::heartbeat().encode() + second.encode();
+        server->clearRules();
+        server->always(When::anyRequest(), answers(all));
+        const std::size_t step = size < 1000 ? 1 : 61;
+        for (std::size_t cut = 1; cut <= all.size(); cut += step) {
+            send();
+            filter.nextRead = cut;
+            ASSERT_TRUE(receive() == first.encode()) << size << " bytes, " << cut;
+            filter.nextRead = cut % 57 + 1;
+            ASSERT_TRUE(receive() == second.encode()) << size << " bytes, " << cut;
+        }
+    }
+}
+
+TEST_F(Exchange, ANewSocketBeginsWithNothingUnread) {
+    const Bytes reply = replyOf(10).encode();
+    server->once(When::anyRequest(), answers(reply + reply + reply));
+    open();
+    send();
+    receive();
+    EXPECT_THAT(errorOf([&] { receive(); }), HasSubstr("two replies in a row"));
+
+    server->once(When::anyRequest(), answers(Reply()));
+    link->open(AMPLE_TIME, nullptr);
+    send();
+    EXPECT_EQ(receive(), Reply().encode());
 }
 
 TEST_F(Exchange, CompressesOnlyWhereItPays) {
@@ -592,6 +628,7 @@ TEST_F(Exchange, AFilterThatHasEndedCountsAsAClosedConnection) {
     // In the HTTP header, and in the info reply.
     for (const int reads : {1, 0}) {
         filter.readsUntilEnd = reads;
+        filter.nextRead = kInfoReply.size();
         expectClosedByPeer([&] { open(); });
     }
     filter.sendsShort = true;
@@ -602,6 +639,7 @@ TEST_F(Exchange, AFilterThatHasEndedCountsAsAClosedConnection) {
         open();
         send();
         filter.readsUntilEnd = reads;
+        filter.nextRead = at::firstPart;
         expectClosedByPeer([&] { receive(); });
     }
     open();
