@@ -63,6 +63,12 @@ public:
         return m_inner != nullptr ? m_inner->getEncryptionInfo() : nullptr;
     }
 
+    /// Reads one record that has begun to arrive, and keeps its data for the next `receive`. Returns false, having read
+    /// nothing, when data is kept already, and at the end of the stream.
+    virtual bool receiveAhead() { return false; }
+    /// Whether the peer has been seen to end the stream.
+    virtual bool hasEnded() const { return false; }
+
     /// Takes the inner stream away, so that the filter can end without sending anything.
     void detachInnerStream() noexcept { m_inner = nullptr; }
 

@@ -214,31 +214,49 @@ std::int64_t Filter::receive(void* buffer, std::size_t size, Mode mode, std::int
     }
 
     Call call = startCall(elapsed);
-    const Output plaintext = receivePlaintext(call);
+    Output plaintext;
+    while (plaintext.length == 0 && !m_closedByPeer) {
+        plaintext = receivePlaintextOfRecord(call);
+    }
     const auto* const bytes = static_cast<const std::uint8_t*>(plaintext.data);
     const std::size_t count = std::min(plaintext.length, size);
     std::copy_n(bytes, count, static_cast<std::uint8_t*>(buffer));
-    if (count < plaintext.length) {
-        m_pending.resize(USUAL_RECORD_SIZE);
-        m_pendingOffset = 0;
-        m_pending.append(bytes + count, plaintext.length - count);
-    }
+    keepForLater(bytes + count, plaintext.length - count);
     return static_cast<std::int64_t>(count);
 }
 
-/// A record may hold no data, as a session ticket or a key update does: that must not read as the end.
-Filter::Output Filter::receivePlaintext(Call& call) {
-    while (!m_closedByPeer && receiveSSLRecord(call)) {
-        Output output;
-        const Result result = m_engine->unwrap(m_record.get(), m_record.size_used(), output.data, output.length);
-        m_closedByPeer = result == Result::Closed;
-        if (result == Result::NeedWrap) {
-            sendRaw(output, call);
-        } else if (result != Result::NeedUnwrap && output.length != 0) {
-            return output;
-        }
+bool Filter::receiveAhead() {
+    requireUsable("receive");
+    if (!isEstablished() || hasPendingData() || m_closedByPeer) {
+        return false;
     }
-    return {};
+    std::int64_t elapsed = 0;
+    Call call = startCall(elapsed);
+    const Output plaintext = receivePlaintextOfRecord(call);
+    keepForLater(static_cast<const std::uint8_t*>(plaintext.data), plaintext.length);
+    return true;
+}
+
+Filter::Output Filter::receivePlaintextOfRecord(Call& call) {
+    if (!receiveSSLRecord(call)) {
+        m_closedByPeer = true;
+        return {};
+    }
+    Output output;
+    const Result result = m_engine->unwrap(m_record.get(), m_record.size_used(), output.data, output.length);
+    m_closedByPeer = result == Result::Closed;
+    if (result == Result::NeedWrap) {
+        sendRaw(output, call);
+    }
+    return result == Result::NeedWrap || result == Result::NeedUnwrap ? Output() : output;
+}
+
+void Filter::keepForLater(const std::uint8_t* data, std::size_t length) {
+    if (length != 0) {
+        m_pending.resize(USUAL_RECORD_SIZE);
+        m_pendingOffset = 0;
+        m_pending.append(data, length);
+    }
 }
 
 std::size_t Filter::takePendingData(void* buffer, std::size_t size) noexcept {

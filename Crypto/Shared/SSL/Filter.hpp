@@ -42,6 +42,9 @@ public:
     std::int64_t receive(void* buffer, std::size_t size, std::int64_t& elapsed) override;
     std::int64_t receive(void* buffer, std::size_t size, Mode mode, std::int64_t& elapsed) override;
 
+    bool receiveAhead() override;
+    bool hasEnded() const override { return m_closedByPeer; }
+
     void shutdown() override;
     bool isEncrypted() const override { return true; }
     void waitMessage(std::uint64_t timeout) const override;
@@ -98,8 +101,9 @@ private:
     Stream& prepareInnerStream(const Call& call, const zemtc::error_code& timeoutError) const;
     /// Reads `m_record`. Returns false when the stream has ended.
     bool receiveSSLRecord(Call& call);
-    /// Returns the next application data; nothing when the peer has closed.
-    Output receivePlaintext(Call& call);
+    /// Returns the application data of the next record. It may hold none, as a session ticket or a key update does.
+    Output receivePlaintextOfRecord(Call& call);
+    void keepForLater(const std::uint8_t* data, std::size_t length);
     std::size_t takePendingData(void* buffer, std::size_t size) noexcept;
 
     DynamicBuffer m_pending;  ///< Plaintext; delivered up to `m_pendingOffset`.

@@ -2,6 +2,7 @@
 #include <future>
 #include <thread>
 
+#include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "testing/certificates.hpp"
 #include "testing/connection_fixture.hpp"
 
@@ -55,6 +56,25 @@ TEST_F(TlsConnection, EveryFurtherSessionGetsTheSameOptionsAndTheTraceNoSecret) 
         EXPECT_EQ(session.tls.clientSubject, "/CN=client");
     }
     EXPECT_THAT(trace, AllOf(Not(HasSubstr("Sesame")), Not(HasSubstr("PRIVATE KEY"))));
+}
+
+TEST_F(TlsConnection, NoticesThatTheServerHasClosedAnIdleSessionInOrder) {
+    using testserver::MessageType;
+    properties["autocommit"] = "1";
+    ASSERT_EQ(connect(properties), CORVANE_OK) << errorOf(connection);
+    server.execute("CREATE TABLE A (N INTEGER)");
+    Corvane::Statement* const statement = connection.createStatement();
+    const auto insert = [statement] {
+        constexpr std::string_view sql = "INSERT INTO A VALUES (1)";
+        return statement->execute(sql.data(), std::ssize(sql), Corvane_StringEncodingType::Ascii);
+    };
+    for (std::size_t ended = 1; ended <= 3; ++ended) {
+        server.once(MessageType::ExecuteDirect, testserver::takesLeave());
+        EXPECT_EQ(insert(), CORVANE_OK);
+        server.journal().awaitEnd(ended);
+        EXPECT_EQ(insert(), CORVANE_OK) << errorOf(*statement);
+    }
+    connection.releaseStatement(statement);
 }
 
 TEST_F(TlsConnection, FollowsALookUpARedirectAndATopologyWithTheSameOptions) {

@@ -175,6 +175,7 @@ std::int64_t SimpleClientWebSocket::send(const void* data, std::size_t length, s
     const TracedCall call(streamerOf(m_tracerSource), "SimpleClientWebSocket::send", this);
     TRACE_LINE(m_tracerSource, METHOD_DEBUG, "size=" << length);
     elapsed = 0;
+    checkDropped();
     const bool wasStalled = std::exchange(m_isStalled, true);
     if (const AddScopeTime time(&elapsed); !m_channel || !sendFrames({static_cast<const char*>(data), length})) {
         TRACE_LINE(m_tracerSource, METHOD_ERROR, "WebSocket::send() - socket has been aborted, failing send");
@@ -183,6 +184,20 @@ std::int64_t SimpleClientWebSocket::send(const void* data, std::size_t length, s
     m_isStalled = wasStalled;
     TRACE_LINE(m_tracerSource, METHOD_DEBUG, "sendtime=" << elapsed);
     return static_cast<std::int64_t>(length);
+}
+
+/// What came before the end is still to be received, as on any socket.
+bool SimpleClientWebSocket::checkDropped() {
+    using State = WebSocketBuffer::State;
+    if (!m_channel) {
+        return false;
+    }
+    const WebSocketBuffer::Taken taken = m_buffer->take(nullptr, 0);
+    if (taken.available == 0 && (taken.state == State::Ended || taken.state == State::Failed)) {
+        TRACE_LINE(m_tracerSource, METHOD_ERROR, "WebSocket::checkDropped() - the session has ended");
+        throwDisconnected("send");
+    }
+    return taken.available != 0;
 }
 
 bool SimpleClientWebSocket::sendFrames(std::string_view data) {

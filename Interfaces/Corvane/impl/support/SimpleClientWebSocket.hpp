@@ -46,6 +46,9 @@ public:
     std::int64_t receive(void* buffer, std::size_t size, bool allowPartial, std::int64_t& elapsed) override;
     void setTimeout(std::uint32_t timeout) override { m_timeout = timeout; }
 
+    /// Asks the buffer, not the network.
+    bool checkDropped() override;
+
     /// Do nothing before `connect`, and must not run beside it.
     void abort() override;
     void resetAbort() override;

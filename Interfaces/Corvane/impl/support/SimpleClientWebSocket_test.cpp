@@ -178,6 +178,20 @@ TEST_F(WebSocketTest, EveryFrameButThoseForControlIsData) {
     EXPECT_THAT(trace.text(), AllOf(HasSubstr("close flag: Y"), HasSubstr("server ponged (2 bytes)")));
 }
 
+TEST_F(WebSocketTest, AnEndedSessionIsNoticedBeforeASendOnceItsDataIsTaken) {
+    connect(accepting([](Socket& client) {
+        sendAll(client, Frame{Frame::Binary, "data"}.bytes() + Frame{Frame::Close}.bytes());
+        waitsForTheEnd(client);
+    }));
+    while (trace.text().find("close flag: Y") == Bytes::npos) {
+        std::this_thread::yield();
+    }
+    EXPECT_TRUE(socket->checkDropped());
+    EXPECT_EQ(send("x"), "no error");
+    EXPECT_EQ(receive(4), "data");
+    EXPECT_EQ(send("x"), "89203 WebSocket send failed, socket has been disconnected");
+}
+
 TEST_F(WebSocketTest, ABrokenOrOversizedFrameEndsTheSessionAfterTheBytesBeforeIt) {
     const Bytes largest = Frame{Frame::Binary, patternOf(BUFFER_SIZE)}.bytes();
     std::vector<Bytes> cases = {Frame{Frame::Binary, Bytes(BUFFER_SIZE + 1, 'x')}.bytes(),

@@ -387,12 +387,24 @@ void SocketCommunication::badSendRecvState(std::int32_t packetCount, bool nonFat
 
 std::int64_t SocketCommunication::sendAll(const void* data, std::size_t length, std::uint32_t timeout) {
     Stream& stream = *m_stream;
+    if (m_sslFilter && !m_lastWasSend) {
+        checkFilter(timeout);
+    }
     const TimeLimitScope limit(stream, timeout);
     std::int64_t elapsed = 0;
     if (stream.send(data, length, elapsed) < static_cast<std::int64_t>(length)) {
         throwWithHost(zemtc::make_error(Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST()));
     }
     return elapsed;
+}
+
+void SocketCommunication::checkFilter(std::uint32_t timeout) {
+    const TimeLimitScope limit(*m_sslFilter, timeout);
+    while (m_socket->checkDropped() && m_sslFilter->receiveAhead()) {
+    }
+    if (m_sslFilter->hasEnded()) {
+        throwWithHost(zemtc::make_error(Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST()));
+    }
 }
 
 std::size_t SocketCommunication::receiveSome(void* buffer, std::size_t size, const StopWatch& watch, Phase phase,

@@ -27,8 +27,9 @@ using InterfacesCommon::Trace::Type;
 using Network::Address;
 using SynchronizationClient::LockedScope;
 
-/// The milliseconds that a filter gets for its closing bytes, which a full send buffer would hold up for ever.
-constexpr std::uint32_t CLOSING_TIMEOUT = 1000;
+/// The milliseconds that a filter gets for its closing bytes, and for the rest of a record that nobody waits for: a
+/// silent peer would hold it up for ever.
+constexpr std::uint32_t FILTER_TIMEOUT = 1000;
 
 Network::KeepAliveSettings keepAliveSettingsOf(const ConnectionURI& uri) noexcept {
     return {
@@ -258,7 +259,7 @@ void SocketCommunication::destroyStream() noexcept {
 void SocketCommunication::deleteTransport() noexcept {
     if (m_sslFilter) {
         if (m_runtimeItem.getRuntime().getForkCount() == m_forkCount) {
-            m_sslFilter->setTimeout(CLOSING_TIMEOUT);
+            m_sslFilter->setTimeout(FILTER_TIMEOUT);
         } else {
             // A forked child's closing bytes would end its parent's session.
             m_sslFilter->detachInnerStream();
@@ -293,7 +294,9 @@ void SocketCommunication::abort() {
 
 void SocketCommunication::checkDropped() {
     requireOpen();
-    if (hasStream()) {
+    if (m_sslFilter && !m_lastWasSend) {
+        checkFilter(FILTER_TIMEOUT);
+    } else if (hasStream()) {
         m_socket->checkDropped();
     }
 }

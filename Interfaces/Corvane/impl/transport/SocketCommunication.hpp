@@ -129,6 +129,9 @@ private:
     std::size_t receiveSome(void* buffer, std::size_t size, const support::StopWatch& watch, Phase phase,
                             std::int64_t& networkTime);
     std::size_t receiveFromStream(void* buffer, std::size_t size, std::uint32_t timeout, std::int64_t& networkTime);
+    /// While no reply is outstanding, reads the records that have arrived: one of them may end the stream, which the
+    /// socket can't know. Raises when the session is gone.
+    void checkFilter(std::uint32_t timeout);
     /// Never 0, which the stream would take for no limit: that raises.
     std::uint32_t timeLeft(const support::StopWatch& watch, Phase phase) const;
     /// Raises `error` with the socket's description as its `host`.
