@@ -1373,7 +1373,10 @@ public:
     bool canSwitchUser(const char* user, const char* password);
 
     /// From another thread: asks the server to cancel the running statement, or with `force` to end its session, and
-    /// waits up to `waitMilliseconds` for that. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
+    /// waits up to `waitMilliseconds` for that. What still runs then is ended as by `abort`, which gives
+    /// `CORVANE_SUCCESS_WITH_INFO`. The call needs a logon of its own. A server that has stopped answering holds up that
+    /// logon, and then the request to cancel, for the time of the wait but at least a second each; without a wait, for
+    /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();

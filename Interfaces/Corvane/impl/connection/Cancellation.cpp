@@ -1,8 +1,11 @@
 #include "Interfaces/Corvane/impl/connection/Cancellation.hpp"
 
+#include <algorithm>
 #include <cstdio>
+#include <mutex>
 
 #include "BasisClient/Execution/Sleep.hpp"
+#include "Communication/StopWatch.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
@@ -11,6 +14,7 @@ namespace {
 
 constexpr std::int32_t NO_SERVER_CONNECTION_ID = -1;
 constexpr std::uint64_t POLL_MILLISECONDS = 100;
+constexpr std::uint32_t SHORTEST_ANSWER_LIMIT = 1000;
 
 }  // namespace
 
@@ -37,13 +41,23 @@ Corvane_Retcode Cancellation::run(bool force, std::uint32_t waitTime) {
     }
     m_connection.count(CORVANE_PROFILE_CANCELS);
 
-    const SynchronizationClient::LockedScope scope(m_connection.m_cancelMutex);
-    if (!reachCancellationPoint()) {
+    // Another cancel may hang with the server, and without a limit.
+    SynchronizationClient::SystemMutex& mutex = m_connection.m_cancelMutex;
+    const Clock::time_point latestStart = Clock::now() + std::chrono::milliseconds(waitTime);
+    for (; !mutex.tryLock(); ExecutionClient::milliSleep(POLL_MILLISECONDS)) {
+        if (waitTime != 0 && Clock::now() >= latestStart) {
+            return m_connection.m_execution.abort(m_request) ? CORVANE_SUCCESS_WITH_INFO : CORVANE_NO_DATA_FOUND;
+        }
+    }
+    const std::lock_guard scope(mutex, std::adopt_lock);
+    if (!reachCancellationPoint(waitTime)) {
         TRACE_LINE(m_connection, SQL_WARNING, "RETURN : CORVANE_NO_DATA_FOUND SINCE NO CANCELLATION POINT");
         return CORVANE_NO_DATA_FOUND;
     }
+    const support::StopWatch logonTime(m_answerLimit);
     if (const Corvane_Retcode result = connect(); result != CORVANE_OK) {
-        return result;
+        const bool isUnanswered = logonTime.remaining() == 0;
+        return isUnanswered && m_connection.m_execution.abort(m_request) ? CORVANE_SUCCESS_WITH_INFO : result;
     }
 
     if (force) {
@@ -64,13 +78,18 @@ Corvane_Retcode Cancellation::run(bool force, std::uint32_t waitTime) {
     return result;
 }
 
-bool Cancellation::reachCancellationPoint() {
+bool Cancellation::reachCancellationPoint(std::uint32_t waitTime) {
     // A commit holds the request mutex while it waits, and wants the cancel mutex when it fails: never wait for it.
     if (!m_connection.m_stateMutex.tryLock()) {
         return false;
     }
     m_connection.m_stateMutex.unlock();
-    return m_connection.m_execution.whileReceiving(m_request, [this] { copyLogon(); });
+    return m_connection.m_execution.whileReceiving(m_request, [&] {
+        copyLogon();
+        if (waitTime != 0) {
+            limitAnswers(waitTime);
+        }
+    });
 }
 
 void Cancellation::copyLogon() {
@@ -85,6 +104,19 @@ void Cancellation::copyLogon() {
     if (const EncodedString& proxyPassword = m_connection.settings().proxyPassword; !proxyPassword.isEmpty()) {
         m_properties.setProperty("proxy_password", proxyPassword, false);
     }
+}
+
+/// The server may have stopped answering, which is why the application calls.
+void Cancellation::limitAnswers(std::uint32_t waitTime) {
+    const ConnectionSettings& settings = m_connection.settings();
+    m_answerLimit = std::max(waitTime, SHORTEST_ANSWER_LIMIT);
+    for (const std::uint32_t usual : {settings.connectTimeout, settings.communicationTimeout}) {
+        m_answerLimit = usual != 0 ? std::min(m_answerLimit, usual) : m_answerLimit;
+    }
+    m_properties.setUIntProperty("connectTimeout", m_answerLimit);
+    m_properties.setUIntProperty("communicationTimeout", m_answerLimit);
+    m_properties.put("heartbeatTime", "0");  // each sign of life would restart the limit
+    m_properties.put("reconnect", "0");
 }
 
 Corvane_Retcode Cancellation::connect() {

@@ -19,14 +19,16 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    bool reachCancellationPoint();
+    bool reachCancellationPoint(std::uint32_t waitTime);
     void copyLogon();
+    void limitAnswers(std::uint32_t waitTime);
     Corvane_Retcode connect();
     /// Returns whether the request had to be aborted.
     bool abortAt(Clock::time_point deadline);
 
     Connection& m_connection;
     ExecutionRecord::Request m_request;
+    std::uint32_t m_answerLimit = 0;  ///< Milliseconds for the logon and for the statement; 0 for no limit.
 
     // Copied while the connection's thread waits for its reply.
     zemtc::auto_ptr<Connection> m_cancelConnection;

@@ -332,7 +332,8 @@ public:
     Corvane_Retcode abort();
     /// Asks the server, over a connection of its own, to cancel what the executing session does, or with `force` to
     /// close that session. A request that hasn't ended `waitTime` milliseconds later (0: don't wait) is aborted, which
-    /// gives CORVANE_SUCCESS_WITH_INFO. A commit can't be cancelled.
+    /// gives CORVANE_SUCCESS_WITH_INFO. So is one whose server gives no answer in that time, or in a second if that is
+    /// longer. A commit can't be cancelled.
     Corvane_Retcode cancel(bool force, std::uint32_t waitTime);
 
     // ---- ConnectionReconnect.cpp: lost sessions
