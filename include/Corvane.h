@@ -34,7 +34,8 @@
 // Threads. Each connection has a lock. The calls on the connection and on all that it has handed out take it, and so
 // run one at a time. There are two exceptions: `cancel` and `abort` are meant for another thread, and what is marked
 // "takes no lock" must not be called while another thread uses the connection. Error lists aren't guarded between two
-// calls: threads that share a connection hold `lock()` from a call until they have read its errors.
+// calls: threads that share a connection hold `lock()` from a call until they have read its errors. A thread must not
+// be cancelled (`pthread_cancel`) while it is in a call: that ends the process.
 //
 // Texts. A length is a number of bytes; `CORVANE_NTS` says that the text ends at the terminator of its encoding. An SQL
 // text also ends at a zero character, whatever its length. A text for which no encoding is given is ASCII, which here
@@ -1363,7 +1364,8 @@ public:
     Corvane_Retcode disconnect();
     /// Tells what the client knows, without asking the server. Like most getters it clears the errors.
     bool isConnected();
-    /// Asks the server, and waits at most `timeout` milliseconds. Never returns `CORVANE_SUCCESS_WITH_INFO`.
+    /// Asks the server, and waits at most `timeout` milliseconds. Never returns `CORVANE_SUCCESS_WITH_INFO`. When no
+    /// answer has come by then, the session is given up with its open transaction, also if the server is only slow.
     Corvane_Retcode checkConnectionEx(unsigned int timeout);
 
     /// Lets the session go on as another user. With a warning of the server it returns `CORVANE_SUCCESS_WITH_INFO`: the
@@ -1374,9 +1376,9 @@ public:
 
     /// From another thread: asks the server to cancel the running statement, or with `force` to end its session, and
     /// waits up to `waitMilliseconds` for that. What still runs then is ended as by `abort`, which gives
-    /// `CORVANE_SUCCESS_WITH_INFO`. The call needs a logon of its own. A server that has stopped answering holds up that
-    /// logon, and then the request to cancel, for the time of the wait but at least a second each; without a wait, for
-    /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
+    /// `CORVANE_SUCCESS_WITH_INFO`. The call needs a logon of its own. A server that has stopped answering holds up
+    /// that logon, and then the request to cancel, for the time of the wait but at least a second each; without a wait,
+    /// for longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();

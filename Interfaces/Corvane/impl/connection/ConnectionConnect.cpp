@@ -362,6 +362,16 @@ Corvane_Retcode Connection::pingSessions(Pinger& pinger, std::uint32_t timeout) 
     for (const std::int32_t id : ids) {
         bool usable = true;
         result = pinger.ping(id, timeout, usable);
+        if (!succeeded(result) && !m_diag.errors) {  // a ping keeps its reasons to itself
+            if (usable) {
+                m_diag.errors.setRuntimeError(*this, ErrorCode::UnusableConnectionWarning);
+            } else {
+                const Runtime::Error& cause = m_commError.last;
+                m_diag.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, cause.code,
+                                              static_cast<int>(sizeof cause.text),
+                                              static_cast<const char*>(cause.text));
+            }
+        }
         if (!succeeded(result) || !usable) {
             break;
         }

@@ -398,6 +398,9 @@ TEST_F(ConnectTest, ChecksTheSessionByPingOrByQuery) {
     EXPECT_EQ(connection.checkConnection(5000), CORVANE_OK);
     EXPECT_THAT(sessionRequests(server), ElementsAre(Type::ClientPing));
     EXPECT_EQ(connection.settings().connectTimeout, 0U);
+    server.once(Type::ClientPing, fallsSilentAfter(0));
+    EXPECT_EQ(connection.checkConnection(50), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(connection), StartsWith("-10807 Connection down: [89012] Socket recv timeout"));
 
     other.always(Type::Connect, addsConnectOption(Option::integer(53, 0)));
     ASSERT_EQ(connect(connection, other.address()), CORVANE_OK);
