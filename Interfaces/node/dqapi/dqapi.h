@@ -217,6 +217,7 @@ DQAPI_ENTRY void vexel_free_stmt(dqapi_stmt* stmt);
 /// The kind of the statement, known once it is prepared: 2 insert, 3 update, 4 delete; 0 = one that has no result of
 /// any kind, for which `exec` returns nothing. The others are the library's.
 DQAPI_ENTRY int32_t vexel_get_function_code(dqapi_stmt* stmt);
+/// Negative = failure.
 DQAPI_ENTRY int32_t vexel_num_params(dqapi_stmt* stmt);
 /// Fills direction, type and name; buffer, length and null indicator become null.
 DQAPI_ENTRY int vexel_describe_bind_param(dqapi_stmt* stmt, int32_t index, dqapi_bind_data* description);

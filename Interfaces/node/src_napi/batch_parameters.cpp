@@ -69,10 +69,8 @@ dqapi_data_value BatchColumn::layOut() {
 }
 
 bool BatchParameters::describe(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error) {
-    // With server types, only the values that had a parameter then have become columns.
     return describeParameters(connection, stmt, descriptions, error) &&
-           checkParameterCount(error, valuesPerRow, descriptions) &&
-           checkParameterCount(error, inputs.size(), descriptions);
+           checkParameterCount(error, valuesPerRow, descriptions);
 }
 
 bool BatchParameters::bind(dqapi_connection* connection, dqapi_stmt* stmt, ErrorInfo& error) {

@@ -14,11 +14,12 @@ namespace {
 
 /// False when the library fails.
 bool describe(dqapi_stmt* stmt, ParameterDescriptions& descriptions) {
-    descriptions.assign(std::max(g_api.vexel_num_params(stmt), 0), {});
+    const std::int32_t count = g_api.vexel_num_params(stmt);
+    descriptions.assign(std::max(count, 0), {});
     std::int32_t index = 0;
-    return std::ranges::all_of(descriptions, [&](dqapi_bind_data& description) {
-        return g_api.vexel_describe_bind_param(stmt, index++, &description) != 0;
-    });
+    return count >= 0 && std::ranges::all_of(descriptions, [&](dqapi_bind_data& description) {
+               return g_api.vexel_describe_bind_param(stmt, index++, &description) != 0;
+           });
 }
 
 /// Stores the text in `input`, or its NULL, as a 32-bit integer. Blanks may stand before the number, nothing behind it.

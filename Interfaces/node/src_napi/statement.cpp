@@ -88,7 +88,11 @@ Statement::Statement(Arguments info) : ObjectWrap(info) {
 Statement::~Statement() = default;
 
 bool Statement::Prepared::describe() {
-    paramInfos.resize(std::max(g_api.vexel_num_params(stmt), 0));
+    const std::int32_t count = g_api.vexel_num_params(stmt);
+    if (count < 0) {
+        return false;
+    }
+    paramInfos.resize(count);
     for (std::int32_t index = 0; index < std::ssize(paramInfos); ++index) {
         if (g_api.vexel_get_bind_param_info(stmt, index, &paramInfos[index]) == 0) {
             return false;
@@ -345,7 +349,7 @@ Napi::Value Statement::getParameterInfo(Arguments info) {
     }
     Napi::Array parameters = Napi::Array::New(info.Env());
     // The test is repeated because a setter on a prototype is JavaScript, and could drop the statement.
-    for (std::int32_t index = 0; !isGone() && index < g_api.vexel_num_params(_stmt); ++index) {
+    for (std::int32_t index = 0; !isGone() && index < std::ssize(_param_infos); ++index) {
         dqapi_bind_param_info parameter{};
         dqapi_bind_data description{};
         if (g_api.vexel_get_bind_param_info(_stmt, index, &parameter) == 0 ||

@@ -189,14 +189,22 @@ testBothWays('the size of a batch never reaches the next execution', async (t, r
     assert.equal(scalar(connection, 'SELECT group_concat(id) FROM t'), '1,2,3,4,6');
 });
 
-testBothWays('no value is lost when the parameters could not be counted', async (t, run) => {
+testBothWays('a failure to count the parameters is none of having no parameters', async (t, run) => {
     const connection = connect(t);
     connection.exec('CREATE TABLE t (id INT4)');
+    failNext(connection, 'vexel_num_params');
+    await assert.rejects(run(connection, 'prepare', 'INSERT INTO t (id) VALUES (?)'), { code: -77 });
+
     const statement = connection.prepare('INSERT INTO t (id) VALUES (?)');
-    failNext(connection, 'vexel_num_params');
-    await assert.rejects(run(statement, 'exec', [1], SERVER_TYPES), addonError(-20014));
-    failNext(connection, 'vexel_num_params');
-    await assert.rejects(run(statement, 'execBatch', [[1], [2]], SERVER_TYPES), addonError(-20014));
+    for (const [method, values, options, code] of [
+        ['exec', [1], {}, -77],
+        ['exec', [1], SERVER_TYPES, -20008],
+        ['execBatch', [[1], [2]], {}, -77],
+        ['execBatch', [[1], [2]], SERVER_TYPES, -20008],
+    ]) {
+        failNext(connection, 'vexel_num_params');
+        await assert.rejects(run(statement, method, values, options), { code });
+    }
     assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 0);
 });
 
