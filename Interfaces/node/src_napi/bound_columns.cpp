@@ -100,9 +100,8 @@ bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, const Co
     return true;
 }
 
-void unbindColumns(dqapi_stmt* stmt) {
-    g_api.vexel_clear_column_bindings(stmt);
-    g_api.vexel_set_rowset_size(stmt, 1);
+bool unbindColumns(dqapi_stmt* stmt) {
+    return g_api.vexel_clear_column_bindings(stmt) != 0 && g_api.vexel_set_rowset_size(stmt, 1) != 0;
 }
 
 void getErrorMsgRetrievingData(ErrorInfo& error) {

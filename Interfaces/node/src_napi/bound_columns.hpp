@@ -12,7 +12,7 @@
 namespace orvik_talvo_client_2_28_20 {
 
 /// One record for each column, with the arrays that it points to. The C API keeps writing to them until it is told
-/// otherwise: no fetch may come between their end and `unbindColumns`.
+/// otherwise: after their end, the columns must be bound anew or `unbindColumns` succeed before the next fetch.
 class DataValueCollection {
 public:
     /// Adds a record with room for `rows` values of `bufferSize` bytes. False when there is no memory for them.
@@ -61,9 +61,9 @@ private:
 bool allocateAndBindColumns(dqapi_stmt* stmt, std::uint32_t rowSetSize, const ColumnInfos& columns,
                             DataValueCollection& values, std::int32_t lobBindSize);
 
-/// Takes back what `allocateAndBindColumns` told the C API, also after its failure. Needs the connection's lock, and
-/// replaces the connection's error.
-void unbindColumns(dqapi_stmt* stmt);
+/// Takes back what `allocateAndBindColumns` told the C API, also after its failure. Returns whether the C API agreed.
+/// Needs the connection's lock, and replaces the connection's error.
+bool unbindColumns(dqapi_stmt* stmt);
 
 /// The error for a value that can't be had, or not in full because it is longer than its buffer.
 void getErrorMsgRetrievingData(ErrorInfo& error);

@@ -150,6 +150,9 @@ bool appendResult(Builder& builder, const ColumnInfos& columns, dqapi_stmt* stmt
     if (binds && !allocateAndBindColumns(stmt, rowSetSize, columns, bound, 0)) {
         throw std::bad_alloc();
     }
+    if (!binds && !unbindColumns(stmt)) {  // an earlier attempt may have failed
+        return failToRetrieve(builder);
+    }
     if (!appendNames(builder, columns, nestTables)) {
         return false;
     }

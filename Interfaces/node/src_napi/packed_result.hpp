@@ -19,7 +19,7 @@ struct PackedResult {
 
 /// Fills `result.rowsAffected` or, if there are `result.columns`, the builder. False, with the builder's error set,
 /// when it gave up. Whether the rows ended with an error is left for the caller to ask the connection; after that he
-/// must call `unbindColumns`, since the buffers that were bound are gone. `execution` may be null.
+/// should call `unbindColumns`, since the buffers that were bound are gone. `execution` may be null.
 bool fetchResultSet(dqapi_stmt* stmt, std::uint32_t rowSetSize, bool nestTables, PackedResult& result,
                     const RunningExecution* execution = nullptr);
 

@@ -143,7 +143,7 @@ private:
     bool moveToNextRow(ErrorInfo& error);
     bool moveToNextResult(Connection& connection, ErrorInfo& error);
     void maybeSetupBindCol(const ConnectionSettings& settings);
-    bool bindColumns(const ConnectionSettings& settings, ErrorInfo& error);
+    bool bindColumns(Connection& connection, ErrorInfo& error);
     void maybeAllocCachedRows(const ConnectionSettings& settings);
     void freeCachedRows();
     void leaveBoundColumnMode();
@@ -215,6 +215,7 @@ private:
     bool _has_lobs = false;
     bool _is_behind_last_row = false;   ///< The library's cursor is, and so holds nothing.
     DataValueCollection _bound_values;  ///< Empty until the first fetch.
+    bool _is_unbound = false;           ///< The library has agreed to write to no buffers.
     CachedRows _cached_rows{_bound_values};
     bool _cache_alloc_tried = false;
     bool _all_rows_fetched = false;  ///< No row follows the cached ones.

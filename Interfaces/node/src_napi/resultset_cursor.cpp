@@ -81,7 +81,7 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
         return;
     }
     _bound_row_valid = false;
-    if (_column_count == 0 || !bindColumns(connection.settings(), error) || !renewTimeout(connection, error)) {
+    if (_column_count == 0 || !bindColumns(connection, error) || !renewTimeout(connection, error)) {
         return;
     }
 
@@ -229,18 +229,26 @@ void ResultSet::maybeSetupBindCol(const ConnectionSettings& settings) {
 }
 
 /// Binds the columns if that is still to be done. When the library refuses, the result is read in single-value mode.
-bool ResultSet::bindColumns(const ConnectionSettings& settings, ErrorInfo& error) {
-    if (!_using_bind_col || _bound_values.size() > 0) {
-        return true;
-    }
-    try {
-        if (allocateAndBindColumns(_stmt, 1, _column_infos, _bound_values, settings._result_set_bind_lob_size)) {
-            return true;
+/// For that no column may be bound, not even by an earlier execution: a fetch would write to memory that is freed.
+bool ResultSet::bindColumns(Connection& connection, ErrorInfo& error) {
+    if (_using_bind_col && _bound_values.size() == 0) {
+        const std::int32_t lobSize = connection.settings()._result_set_bind_lob_size;
+        try {
+            if (!allocateAndBindColumns(_stmt, 1, _column_infos, _bound_values, lobSize)) {
+                leaveBoundColumnMode();
+            }
+        } catch (const std::bad_alloc&) {
+            leaveBoundColumnMode();
+            getErrorMsg(AddonError::OutOfMemory, error);
+            return false;
         }
-    } catch (const std::bad_alloc&) {
-        getErrorMsg(AddonError::OutOfMemory, error);
     }
-    leaveBoundColumnMode();
+    if (!_using_bind_col && !_is_unbound) {
+        _is_unbound = unbindColumns(_stmt);
+        if (!_is_unbound) {
+            getFailureMsg(connection.handle(), error);
+        }
+    }
     return !error.failed();
 }
 
@@ -248,7 +256,7 @@ void ResultSet::leaveBoundColumnMode() {
     _bound_row_valid = false;
     _using_bind_col = false;
     if (_bound_values.size() > 0) {
-        unbindColumns(_stmt);
+        _is_unbound = unbindColumns(_stmt);
     }
     freeCachedRows();
     _bound_values.clear();

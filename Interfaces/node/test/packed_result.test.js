@@ -138,6 +138,9 @@ testBothWays('leaves no binding and no row set behind, also after a failure', as
     failNext(connection, 'vexel_get_column');
     await assert.rejects(run(statement, 'exec', [3]), NOT_RETRIEVED);
     assert.deepEqual(readByCursor(), ['a', 'b', 'too long']);
+    failNext(connection, 'vexel_clear_column_bindings');
+    await run(statement, 'exec', [2]);
+    assert.deepEqual(readByCursor(), ['a', 'b', 'too long']);
 });
 
 testBothWays('limits the size of a result', async (t, run) => {
