@@ -935,7 +935,7 @@ public:
     /// Moves to the next row, or by as many rows as `setRowSetSize` says. With more than one, call `fetch` after each
     /// `next`, or the following one may fail. Returns `CORVANE_NO_DATA_FOUND` after the last row.
     Corvane_Retcode next();
-    /// Moves forwards by `offset` rows; a negative one is an error.
+    /// Moves forwards by `offset` rows, of which the first leads to row 1. A negative offset is an error.
     Corvane_Retcode relative(long long offset);
     /// Frees the cursor on the server. The handle stays until its statement runs again.
     void close();
@@ -947,9 +947,9 @@ public:
     /// Returns the number of rows, or -1 as long as it isn't known.
     long long getResultCount();
 
-    /// Reads a value of the current row. The indicator gets its length or `CORVANE_NULL_DATA`. Without an indicator, a
-    /// NULL gives `CORVANE_OK` too, and leaves `buffer` as it was. `terminate` asks for a terminator after a text,
-    /// which takes part of `size`.
+    /// Reads a value of the current row, or of the first one in a larger row set. The indicator gets its length or
+    /// `CORVANE_NULL_DATA`. Without an indicator, a NULL gives `CORVANE_OK` too, and leaves `buffer` as it was.
+    /// `terminate` asks for a terminator after a text, which takes part of `size`.
     ///
     /// After `CORVANE_DATA_TRUNC`, another call for the same column goes on where this one has ended, unless another
     /// column was read in between: then it starts again. After the end of a text it returns `CORVANE_NO_DATA_FOUND`.

@@ -63,17 +63,23 @@ TEST_F(HandlesTest, VersionsAreToldWhole) {
 }
 
 TEST_F(HandlesTest, RelativeMovesOnlyForwards) {
-    ASSERT_EQ(run("SELECT ID FROM T ORDER BY ID"), CORVANE_OK);
-    Corvane_ResultSet* const rows = statement->getResultSet();
-    EXPECT_EQ(rows->relative(2), CORVANE_OK);
-    EXPECT_EQ(rows->relative(0), CORVANE_OK);
-    EXPECT_EQ(rows->getRowNumber(), 2);
-    EXPECT_EQ(rows->relative(-1), CORVANE_NOT_OK);
-    EXPECT_THAT(errorOf(rows), StartsWith("-10503 "));
-    rows->clearDiagnostics();
-    EXPECT_EQ(rows->first(), CORVANE_NOT_OK);
-    EXPECT_EQ(errorOf(rows), "no error");
-    EXPECT_EQ(rowsOf(rows), "3\n4");
+    server.once(MessageType::Connect, addsConnectOption(Option::boolean(27, true)));
+    ASSERT_EQ(connect({{"scrollableResult", "1"}}), CORVANE_OK);
+    ASSERT_TRUE(connection->isScrollableCursorSupported());
+    for (const auto type : {Corvane_Statement::FORWARD_ONLY, Corvane_Statement::SCROLL_INSENSITIVE}) {
+        statement->setResultSetType(type);
+        ASSERT_EQ(run("SELECT ID FROM T ORDER BY ID"), CORVANE_OK);
+        Corvane_ResultSet* const rows = statement->getResultSet();
+        EXPECT_EQ(rows->relative(2), CORVANE_OK);
+        EXPECT_EQ(rows->relative(0), CORVANE_OK);
+        EXPECT_EQ(rows->getRowNumber(), 2);
+        EXPECT_EQ(rows->relative(-1), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(rows), StartsWith("-10503 "));
+        rows->clearDiagnostics();
+        EXPECT_EQ(rows->first(), CORVANE_NOT_OK);
+        EXPECT_EQ(errorOf(rows), "no error");
+        EXPECT_EQ(rowsOf(rows), "3\n4");
+    }
 }
 
 TEST_F(HandlesTest, RelativeCountsRowsAlsoFromALargerRowSet) {

@@ -1,8 +1,6 @@
 // `Corvane_ResultSet` and `Corvane_RowSet`: two handles on one internal result set, with one list of errors.
 #include "Interfaces/Corvane/impl/api/Frame.hpp"
 #include "Interfaces/Corvane/impl/api/Storage.hpp"
-#include "Interfaces/Corvane/impl/connection/item/Outcome.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 
@@ -70,26 +68,7 @@ Corvane_Retcode Corvane_ResultSet::next() {
 }
 
 Corvane_Retcode Corvane_ResultSet::relative(long long offset) {
-    return Frame(m_storage, this).run<READING>([&](ResultSet& r) {
-        if (offset < 0) {
-            r.error().setRuntimeError(r, ErrorCode::ForwardOnly);
-            return CORVANE_NOT_OK;
-        }
-        if (offset == 0) {
-            return CORVANE_OK;
-        }
-        // The first step is there to reach the first row. From a larger row set `next` would leave rows out.
-        if (offset == 1 || r.getResultSetType() != Corvane_Statement::FORWARD_ONLY || r.isOnSeveralRows()) {
-            return r.relative(offset);
-        }
-        const Corvane_Retcode firstStep = r.next();
-        if (!succeeded(firstStep)) {
-            return firstStep;
-        }
-        const DiagnosticsAside warningsOfFirstStep(r);
-        const Corvane_Retcode rest = r.relative(offset - 1);
-        return rest == CORVANE_OK ? firstStep : rest;
-    });
+    return Frame(m_storage, this).run<READING>([&](ResultSet& r) { return r.relative(offset); });
 }
 
 void Corvane_ResultSet::close() {
@@ -278,6 +257,7 @@ Corvane_Retcode Corvane_RowSet::fetch() {
     return RowSetFrame(m_storage, this).run<OBSERVED | REFRESHES | CLEARS>([](ResultSet& r) {
         RowSet* const rowSet = r.getRowSet();
         if (rowSet == nullptr) {
+            r.forgetFetchedRows();
             return CORVANE_INVALID_OBJECT;
         }
         rowSet->diagnostics().clear();

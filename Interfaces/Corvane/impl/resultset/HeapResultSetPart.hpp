@@ -17,6 +17,8 @@ public:
     /// Throws `zemtc::bad_alloc`, and has changed nothing then.
     void set(std::int32_t connectionID, const Communication::Protocol::Part& part, std::int32_t dataFormatVersion,
              zemtc::allocator& allocator, ResultDataIterator::ColumnTypes columnTypes);
+    /// The same for the current row of `source` alone. Errors in its data go to `item`.
+    void setRow(HeapResultSetPart& source, zemtc::allocator& allocator, ConnectionItem& item);
     /// Frees the copy.
     void release() noexcept;
 
@@ -35,6 +37,9 @@ public:
     }
 
 private:
+    ResultDataIterator::Bytes copy(ResultDataIterator::Bytes data, std::int32_t connectionID,
+                                   zemtc::allocator& allocator);
+
     ResultDataIterator m_iterator;
     zemtc::auto_ptr<unsigned char> m_buffer;
     std::uint32_t m_capacity = 0;

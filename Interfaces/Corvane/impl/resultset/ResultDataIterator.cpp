@@ -39,6 +39,11 @@ bool ResultDataIterator::seekRow(std::int64_t row, ConnectionItem& item) {
     return true;
 }
 
+ResultDataIterator::Bytes ResultDataIterator::getRow(ConnectionItem& item) {
+    const bool isMeasured = stepToColumn(m_columnTypes.size(), item);
+    return {m_data.data() + m_row.offset, isMeasured ? m_data.data() + m_offset : m_data.data() + m_data.size()};
+}
+
 bool ResultDataIterator::checkEnd(ConnectionItem& item) {
     const auto isUnknown = [this](Communication::Protocol::DataTypeCodeEnum type) {
         return (*m_forms)[static_cast<std::size_t>(type)].kind == ValueForm::Kind::Unknown;

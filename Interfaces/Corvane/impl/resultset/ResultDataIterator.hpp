@@ -44,6 +44,19 @@ public:
         return (row == m_row.index && !m_columnTypes.empty()) || seekRow(row, item);
     }
 
+    /// Returns the bytes of the current row. When one of its types has no known size, they reach to the end of the
+    /// data.
+    Bytes getRow(ConnectionItem& item);
+    /// Returns a walker over a copy of that row alone.
+    ResultDataIterator overCopyOfRow(Bytes copy) const noexcept {
+        ResultDataIterator walker(*this);
+        walker.m_data = copy;
+        walker.m_rowCount = 1;
+        walker.m_mark = {};
+        walker.enterRow({});
+        return walker;
+    }
+
     /// Walks to the end of the last row. Returns false, with an error, when the data ends anywhere else: the row count
     /// or a length is false then. Rows with a type of unknown size can't be measured, and pass.
     bool checkEnd(ConnectionItem& item);

@@ -95,7 +95,7 @@ void ResultSet::drop() {
     m_closed = true;
     m_rowSet.releaseLOBs();
     m_fill.rowStatus().reset();
-    m_cursor.chunk().clear();
+    m_cursor.clear();
 }
 
 bool ResultSet::isCloseDue() const {

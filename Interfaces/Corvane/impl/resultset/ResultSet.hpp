@@ -111,28 +111,22 @@ public:
     /// Goes to the first row, or behind the row set that the cursor is on. With more than one row in a row set it
     /// refuses to step over rows that are still on the server: `fetch` or `relative` must bring them.
     Corvane_Retcode next();
-    /// Goes forward from the start of the row set. Before the first row it goes to that, whatever the count. It refuses
-    /// a row of an earlier chunk.
+    /// Goes forward from the current row; before the first one, the first step leads there. It refuses a row of an
+    /// earlier chunk, and does nothing for 0.
     Corvane_Retcode relative(std::int64_t rows);
-    Corvane_Retcode afterLast();
 
     /// Converts the row set into the bound columns, fetching further chunks as needed, and sets the status of each row.
     /// A value that doesn't convert costs only its own row. A row set that has crossed chunks can't be fetched again.
     Corvane_Retcode fetch();
     /// The rows that the last `fetch` has delivered, failed ones included.
     std::uint32_t getFetchedRows() const;
+    /// Makes the last `fetch` one that has failed without a row.
+    void forgetFetchedRows() noexcept { m_fill.forget(); }
 
-    /// Whether `next` has more than one row to step over.
-    bool isOnSeveralRows() const noexcept {
-        return m_cursor.position() == Cursor::Position::Inside && m_previousRowSetSize > 1;
-    }
-    /// The current row; 0 when the cursor is on none. After a `fetch` that has crossed chunks it is the first row of
-    /// the last of them.
+    /// The current row, which is the first of the row set; 0 when the cursor is on none.
     std::int64_t getRowNumber();
-    /// The current row without any check; the start of the row set when there is no chunk.
-    std::int64_t getDefaultRow() const noexcept {
-        return m_cursor.chunk().hasRows() ? m_cursor.chunk().getCurrentRow() : m_cursor.getRowSetStartRow();
-    }
+    /// The same without any check.
+    std::int64_t getDefaultRow() const noexcept { return m_cursor.getCurrentRow(); }
     /// The number of rows: -1 until the chunk with the last row has come, and 0 when the result is not valid.
     std::int64_t getResultCount();
     /// Whether the chunk at hand holds the last row.
@@ -200,8 +194,9 @@ private:
     FetchSize::Inputs fetchSizeInputs() const;
 
     // ResultSetMoves.cpp
-    Corvane_Retcode moveToFirstRow();
-    Corvane_Retcode stepOver(std::uint32_t rows);
+    /// Goes forward by `rows`, at least 1, unless that would lead back or leave rows out that it mustn't. A refused
+    /// move changes nothing.
+    Corvane_Retcode moveOn(std::int64_t rows, bool mayLeaveRowsOut);
     /// Fetches up to the chunk of `row`, and starts the row set there.
     Corvane_Retcode advanceTo(std::int64_t row);
     Corvane_Retcode noteEndForTrace(Corvane_Retcode result);

@@ -97,7 +97,6 @@ void ResultSet::setCurrentFetchChunk(const Part& part, std::int32_t connectionID
     m_statement.profile().add(CORVANE_PROFILE_FETCHED_ROWS, static_cast<std::uint64_t>(part.getArgumentCount()));
     m_statement.profile().add(CORVANE_PROFILE_FETCHED_BYTES, part.getBufferLength());
     m_cursor.takeChunk(part, connectionID);
-    m_rowSet.resetReadPosition();
     if (m_fetchSize.isDynamic()) {
         m_fetchSize.updateDynamicFetchSize(fetchSizeInputs());
     }

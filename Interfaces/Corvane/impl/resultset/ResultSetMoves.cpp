@@ -17,19 +17,8 @@ Corvane_Retcode ResultSet::next() {
     const TracedCall call(streamerOf(this), "ResultSet::next", this);
     TRACE_LINE(this, SQL_INFO, zemtc::endl << "::FETCH NEXT " << TraceResultSet{*this} << ' ' << currenttime);
     resetDiagnostics();
-    if (assertNotClosed() != CORVANE_OK) {
-        return call.returns(CORVANE_NOT_OK);
-    }
-    m_rowSet.resetReadPosition();
-    m_rowSet.releaseLOBs();
-    const std::uint32_t step = std::exchange(m_previousRowSetSize, m_rowSetSize);
-    if (m_previousFetchFailed) {
-        return call.returns(fail(ErrorCode::ResultSetClosedByFetchError));
-    }
-    if (m_cursor.position() == Position::BeforeFirst) {
-        return call.returns(moveToFirstRow());
-    }
-    const Corvane_Retcode result = m_cursor.position() == Position::Inside ? stepOver(step) : CORVANE_NO_DATA_FOUND;
+    const std::uint32_t step = m_previousRowSetSize;
+    const Corvane_Retcode result = moveOn(step, /*mayLeaveRowsOut=*/false);
     return call.returns(step > 1 ? noteEndForTrace(result) : result);
 }
 
@@ -42,72 +31,52 @@ Corvane_Retcode ResultSet::relative(std::int64_t rows) {
                zemtc::endl
                    << "::FETCH RELATIVE(" << rows << ") " << TraceResultSet{*this} << ' ' << currenttime);
     resetDiagnostics();
-    if (assertNotClosed() != CORVANE_OK) {
-        return call.returns(CORVANE_NOT_OK);
+    if (rows <= 0) {
+        return call.returns(rows == 0 ? CORVANE_OK : assertNotForwardOnly());
+    }
+    return call.returns(noteEndForTrace(moveOn(rows, /*mayLeaveRowsOut=*/true)));
+}
+
+Corvane_Retcode ResultSet::moveOn(std::int64_t rows, bool mayLeaveRowsOut) {
+    if (assertValid() != CORVANE_OK) {
+        return CORVANE_NOT_OK;
+    }
+    const std::int64_t target = m_cursor.rowAhead(rows);
+    const Reach reach = m_cursor.reachOf(target);
+    if (m_cursor.position() != Position::AfterLast &&
+        (reach == Reach::Passed || (reach == Reach::Further && !mayLeaveRowsOut))) {
+        return assertNotForwardOnly();
     }
     m_rowSet.resetReadPosition();
     m_rowSet.releaseLOBs();
-    const bool isInside = m_cursor.position() == Position::Inside;
-    if (rows < 0 || (isInside && m_cursor.reachOf(m_cursor.rowAhead(rows)) == Reach::Passed)) {
-        return call.returns(assertNotForwardOnly());  // `next` still has the same row set to step over.
-    }
-    m_previousRowSetSize = m_rowSetSize;
-    if (m_cursor.position() == Position::BeforeFirst) {
-        return call.returns(moveToFirstRow());
-    }
-    return call.returns(noteEndForTrace(isInside ? advanceTo(m_cursor.rowAhead(rows)) : CORVANE_NO_DATA_FOUND));
-}
-
-Corvane_Retcode ResultSet::afterLast() {
-    const TracedCall call(streamerOf(this), "ResultSet::afterLast", this);
-    const Corvane_Retcode result = assertNotClosed();
-    if (result == CORVANE_OK) {
-        m_cursor.moveAfterLast();
-        m_rowSet.releaseLOBs();
-    }
-    return call.returns(result);
-}
-
-Corvane_Retcode ResultSet::moveToFirstRow() {
-    if (m_cursor.isRowNotFound()) {
-        m_cursor.moveAfterLast();
+    if (m_cursor.position() == Position::AfterLast) {
         return CORVANE_NO_DATA_FOUND;
-    }
-    return advanceTo(1);
-}
-
-Corvane_Retcode ResultSet::stepOver(std::uint32_t rows) {
-    const TracedCall call(streamerOf(this), "ResultSet::executeFetchNext", this);
-    const std::int64_t target = m_cursor.rowAhead(rows);
-    const Reach reach = m_cursor.reachOf(target);
-    if (reach == Reach::Further) {
-        return call.returns(assertNotForwardOnly());
     }
     const Corvane_Retcode result = advanceTo(target);
     // For larger row sets `fetch` starts the prefetch.
-    return call.returns(result == CORVANE_OK && reach == Reach::InChunk && rows == 1 ? initiatePrefetch(1) : result);
+    return result == CORVANE_OK && reach == Reach::InChunk && m_rowSetSize == 1 ? initiatePrefetch(1) : result;
 }
 
 Corvane_Retcode ResultSet::advanceTo(std::int64_t row) {
     Corvane_Retcode result = CORVANE_OK;
     for (Reach reach = m_cursor.reachOf(row); reach != Reach::InChunk; reach = m_cursor.reachOf(row)) {
-        if (reach == Reach::Passed) {
-            return assertNotForwardOnly();
-        }
         if (!m_cursor.chunk().checkEnd()) {
             return CORVANE_NOT_OK;
         }
-        if (reach == Reach::BehindEnd) {
+        const Corvane_Retcode fetched = reach == Reach::BehindEnd ? CORVANE_NO_DATA_FOUND : fetchNextChunk();
+        if (fetched == CORVANE_NO_DATA_FOUND) {
             m_cursor.moveAfterLast();
-            return CORVANE_NO_DATA_FOUND;
         }
-        const Corvane_Retcode fetched = fetchNextChunk();
         if (!succeeded(fetched)) {
             return fetched;
         }
         result = worseOf(result, fetched);
     }
-    return m_cursor.moveTo(row) ? result : CORVANE_NOT_OK;
+    if (!m_cursor.moveTo(row)) {
+        return CORVANE_NOT_OK;
+    }
+    m_previousRowSetSize = m_rowSetSize;
+    return result;
 }
 
 /// A trace may have been told to stop at the end of a result, as at an error with that code.
@@ -121,11 +90,11 @@ Corvane_Retcode ResultSet::noteEndForTrace(Corvane_Retcode result) {
 Corvane_Retcode ResultSet::fetch() {
     const TracedCall call(streamerOf(this), "ResultSet::fetch", this);
     resetDiagnostics();
-    m_fill.rowStatus().fill(0, CORVANE_NOT_OK);
+    m_fill.forget();
     if (!growRowStatus() || assertPositionInside() != CORVANE_OK) {
         return call.returns(CORVANE_NOT_OK);
     }
-    const std::int64_t startRow = m_cursor.getRowSetStartRow();
+    const std::int64_t startRow = m_cursor.getCurrentRow();
     if (m_cursor.reachOf(startRow) != Reach::InChunk) {
         return call.returns(assertNotForwardOnly());
     }
@@ -153,7 +122,10 @@ void ResultSet::fillRowSet() {
         if (chunk.isLast()) {
             return;
         }
-        const Corvane_Retcode fetched = fetchNextChunk();
+        const Corvane_Retcode fetched = guarded(*this, m_diag.errors, [this] {
+            m_cursor.keepCurrentRow();
+            return fetchNextChunk();
+        });
         m_fill.noteResult(fetched);
         if (!succeeded(fetched)) {
             return;
@@ -173,7 +145,7 @@ std::uint32_t ResultSet::getFetchedRows() const {
 std::int64_t ResultSet::getRowNumber() {
     const TracedCall call(streamerOf(this), "ResultSet::getRowNumber", this);
     const bool isOnRow = assertValid() == CORVANE_OK && m_cursor.position() == Position::Inside;
-    return call.returns(isOnRow ? m_cursor.chunk().getCurrentRow() : 0);
+    return call.returns(isOnRow ? m_cursor.getCurrentRow() : 0);
 }
 
 std::int64_t ResultSet::getResultCount() {

@@ -145,13 +145,10 @@ public:
     void step() {
         const int choice = draw(0, 19);
         if (choice < 9) {
-            const int target = m_start == 0 ? 1 : m_start + m_step;
-            checkMove(m_resultSet->next(), target, m_step > 1 || m_isFetched);
+            checkMove(m_resultSet->next(), m_start + m_step, m_step > 1 && !m_isFetched);
         } else if (choice < 11) {
-            const int distance = draw(0, 25);
-            const int step = m_step;
-            checkMove(m_resultSet->relative(distance), m_start == 0 ? 1 : m_start + distance, m_isFetched);
-            m_step = m_resultSet->error() ? step : m_step;  // A refused move leaves it.
+            const int distance = draw(1, 25);
+            checkMove(m_resultSet->relative(distance), m_start + distance, m_isFetched);
         } else if (choice < 13) {
             m_size = draw(0, 2) == 0 ? 1 : draw(1, MAX_SIZE);
             m_resultSet->setRowSetSize(m_size);
@@ -173,34 +170,36 @@ private:
     int errorCode() const { return m_resultSet->error().getErrorCode(); }
 
     void checkMove(Corvane_Retcode result, int target, bool mayBeRefused) {
-        m_step = m_size;
         if (result == CORVANE_NOT_OK) {
             ASSERT_TRUE(mayBeRefused && errorCode() == FORWARD_ONLY) << errorOf(*m_resultSet);
+            checkCurrentRow();
         } else if (result == CORVANE_NO_DATA_FOUND) {
-            ASSERT_TRUE(target > total() || m_hasMetEnd) << "row " << target << " was lost";
+            ASSERT_GT(target, total()) << "the row was lost";
             m_start = total() + 1;
         } else {
             ASSERT_EQ(result, CORVANE_OK);
             ASSERT_LE(target, total());
-            ASSERT_EQ(m_resultSet->getRowNumber(), target);
             m_start = target;
+            m_step = m_size;
             m_isFetched = false;
             checkCurrentRow();
         }
     }
 
     void checkCurrentRow() {
-        const std::int64_t row = m_resultSet->getRowNumber();
-        if (row != 0 && draw(0, 1) == 0) {
+        ASSERT_EQ(m_resultSet->getRowNumber(), m_start);
+        if (m_start != 0 && draw(0, 1) == 0) {
             std::int64_t number = 0;
             m_resultSet->getRowSet()->getObject(1, &number, 0, CORVANE_HOSTTYPE_INT8, nullptr, false);
-            ASSERT_EQ(number, row);
+            ASSERT_EQ(number, m_start);
         }
     }
 
     void checkFetch(Corvane_Retcode result) {
         if (result == CORVANE_NOT_OK) {
-            ASSERT_TRUE((m_isFetched && errorCode() == FORWARD_ONLY) || m_hasMetEnd) << errorOf(*m_resultSet);
+            ASSERT_TRUE(m_isFetched && errorCode() == FORWARD_ONLY) << errorOf(*m_resultSet);
+            ASSERT_EQ(m_resultSet->getFetchedRows(), 0U);
+            checkCurrentRow();
             return;
         }
         const int delivered = std::min(m_size, total() - m_start + 1);
@@ -227,7 +226,6 @@ private:
         ASSERT_EQ(m_resultSet->error().getRowIndex(), lastBadRow);
         m_step = m_size;
         m_isFetched = true;
-        m_hasMetEnd = m_hasMetEnd || delivered < m_size;
         checkCurrentRow();
     }
 
@@ -239,7 +237,6 @@ private:
     int m_size = 1;
     int m_step = 1;
     bool m_isFetched = false;  ///< The row set may have crossed chunks.
-    bool m_hasMetEnd = false;  ///< A fetch may have left the cursor behind the last row.
 
     std::array<std::int32_t, MAX_SIZE> m_numbers{};
     std::array<std::int8_t, MAX_SIZE> m_smalls{};
@@ -274,13 +271,16 @@ TEST_F(ResultSetTest, RefusesOnlyMovesThatWouldGoBackOrLeaveRowsOnTheServer) {
     EXPECT_EQ(rows.fetch(), CORVANE_NOT_OK);
     EXPECT_THAT(errorOf(rows), HasSubstr("before first row"));
     rows.setRowSetSize(6);
-    ASSERT_EQ(rows.relative(3), CORVANE_OK);
+    ASSERT_EQ(rows.relative(1), CORVANE_OK);
     EXPECT_EQ(rows.getRowNumber(), 1);
 
     const auto isRefused = [&](Corvane_Retcode result) {
         return result == CORVANE_NOT_OK && rows.error().getErrorCode() == FORWARD_ONLY;
     };
+    rows.setRowSetSize(1);
     EXPECT_TRUE(isRefused(rows.next()));
+    EXPECT_TRUE(isRefused(rows.next()));
+    rows.setRowSetSize(6);
     EXPECT_TRUE(isRefused(rows.relative(-1)));
     ASSERT_EQ(rows.fetch(), CORVANE_OK);
     EXPECT_TRUE(isRefused(rows.fetch()));

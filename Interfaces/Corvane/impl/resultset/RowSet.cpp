@@ -72,7 +72,7 @@ Corvane_Retcode RowSet::readColumn(std::int32_t column, const Parameter& target,
         return CORVANE_NOT_OK;
     };
     if (row != CURRENT_ROW) {
-        const std::int64_t first = m_resultSet.m_cursor.getRowSetStartRow();
+        const std::int64_t first = m_resultSet.m_cursor.getCurrentRow();
         const std::uint32_t count = m_resultSet.getFetchedRows();
         if (count != 0 && (row < first || row - first >= count)) {
             return fail(ErrorCode::InvalidRowSetPosition, row);
@@ -94,17 +94,8 @@ Corvane_Retcode RowSet::readColumn(std::int32_t column, const Parameter& target,
     return readPlainValue(column, *translator, target);
 }
 
-HeapResultSetPart* RowSet::getCurrentData(std::int32_t column) {
-    if (m_resultSet.assertPositionInside() != CORVANE_OK) {
-        return nullptr;
-    }
-    FetchChunk& chunk = m_resultSet.m_cursor.chunk();
-    if (!chunk.part().isValid()) {
-        m_diag.errors.setFieldError(*this, column, getDefaultRow(), ErrorCode::InternalError, "Unknown chunk type");
-        return nullptr;
-    }
-    // A fill has left the walker at the end of the row set.
-    return chunk.walkTo(chunk.getPosition()) ? &chunk.part() : nullptr;
+HeapResultSetPart* RowSet::getCurrentData() {
+    return m_resultSet.assertPositionInside() == CORVANE_OK ? m_resultSet.m_cursor.currentRowData() : nullptr;
 }
 
 void RowSet::seek(std::int32_t column, const long long* startPosition) {
@@ -126,7 +117,7 @@ void RowSet::tracePosition(std::int64_t position) const {
 Corvane_Retcode RowSet::readLOBValue(const Conversion::Translator& translator, const Parameter& target,
                                      std::int64_t row, bool existingLOBOnly) {
     const auto column = static_cast<std::int32_t>(translator.getIndex());
-    HeapResultSetPart* const rows = existingLOBOnly ? nullptr : getCurrentData(column);
+    HeapResultSetPart* const rows = existingLOBOnly ? nullptr : getCurrentData();
     if (rows == nullptr && !existingLOBOnly) {
         return CORVANE_NOT_OK;
     }
@@ -153,7 +144,7 @@ Corvane_Retcode RowSet::readPlainValue(std::int32_t column, const Conversion::Tr
                                        const Parameter& target) {
     seek(column, target.positions);
     tracePosition(m_readOffset);
-    HeapResultSetPart* const rows = getCurrentData(column);
+    HeapResultSetPart* const rows = getCurrentData();
     if (rows == nullptr) {
         return CORVANE_NOT_OK;
     }

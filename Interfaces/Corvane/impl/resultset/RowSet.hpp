@@ -62,7 +62,7 @@ public:
 private:
     Corvane_Retcode readColumn(std::int32_t column, const Parameter& target, std::int64_t row, bool existingLOBOnly);
     /// Returns the rows with their walker on the current one, or null with the error.
-    HeapResultSetPart* getCurrentData(std::int32_t column);
+    HeapResultSetPart* getCurrentData();
     Corvane_Retcode readPlainValue(std::int32_t column, const Conversion::Translator& translator,
                                    const Parameter& target);
     Corvane_Retcode readLOBValue(const Conversion::Translator& translator, const Parameter& target, std::int64_t row,

@@ -39,6 +39,11 @@ public:
     RowSetFill(ConnectionItem& resultSet, const ColumnBindings& bindings) noexcept;
 
     RowStatusArray& rowStatus() noexcept { return m_rowStatus; }
+    /// Makes the last fill one that has failed without a row.
+    void forget() noexcept {
+        m_filledRows = 0;
+        m_rowStatus.fill(0, CORVANE_NOT_OK);
+    }
     /// The rows that the running or the last fill has reached, failed ones included.
     std::uint32_t getFilledRows() const noexcept { return m_filledRows; }
     bool isFull() const noexcept { return m_filledRows == m_rowSetSize; }
