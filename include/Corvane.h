@@ -896,7 +896,8 @@ public:
 
     /// Reads the next piece. Returns `CORVANE_DATA_TRUNC` while more follows, and with the last piece `CORVANE_OK` and
     /// its bytes in the indicator. UTF-8 may leave three bytes of the buffer unused, so only its terminator shows where
-    /// a piece ends. A request asks for no more than the buffer holds: small buffers mean many round trips.
+    /// a piece ends; when a text is read as a BLOB, the difference between two indicators does. A request asks for no
+    /// more than the buffer holds: small buffers mean many round trips.
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, bool terminate = true);
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, long long position,
                             bool terminate);

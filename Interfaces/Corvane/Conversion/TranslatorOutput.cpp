@@ -113,10 +113,6 @@ Corvane_Retcode Translator::getData(ColumnSource* row, void* buffer, long long* 
         return call.returns(setInvalidHostNameErrorMessage(parameter, item));
     }
 
-    if (hostType == CORVANE_HOSTTYPE_BINARY && m_typeCode == TypeCode::NCLOB) {
-        output.hostType = CORVANE_HOSTTYPE_CESU8;
-        output.terminate = false;
-    }
     const Corvane_Retcode result = translateOutput(output);
     if (result == CORVANE_DATA_TRUNC) {
         adjustLOBLengthIndicator(result, indicator, startOffset, hostType, readLOB);

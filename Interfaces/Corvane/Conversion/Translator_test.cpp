@@ -467,8 +467,6 @@ TEST_F(Output, DeliversNullAndHandsAllElseToTheTranslator) {
     const Reader reader(1, columnMetaData({Type::NCLOB}), *this, item);
     EXPECT_EQ(read(reader, ASCII, nullptr, 0), "");
     EXPECT_EQ(indicator, 21);
-    EXPECT_EQ(read(reader, BINARY, buffer, 4), "");
-    EXPECT_EQ(indicator, 370) << "as CESU-8, without a terminator";
 
     wire = 'N';
     EXPECT_EQ(read(reader, CORVANE_HOSTTYPE_UCS2_BE, buffer, 1), "");

@@ -101,6 +101,7 @@ ReadLOB::ReadLOB(std::int64_t index, ConnectionItem& item, const ReadLOB& source
       m_locator(source.m_locator),
       m_resultSetID(resultSetID),
       m_position(source.m_position),
+      m_bytesBefore(source.m_bytesBefore),
       m_options(source.m_options),
       m_chunk(source.m_chunk, item.getAllocator()) {
     const TranslatorCall call(item, "ReadLOB::cloneForKeepAlive");

@@ -80,7 +80,13 @@ public:
 
     std::int64_t getPosition() const noexcept { return m_position; }
     /// Anything below 1 is the start.
-    void setPosition(std::int64_t position) noexcept { m_position = position > 1 ? position : 1; }
+    void setPosition(std::int64_t position) noexcept {
+        const std::int64_t start = position > 1 ? position : 1;
+        if (start != m_position) {
+            m_position = start;
+            m_bytesBefore = start == 1 ? 0 : UNKNOWN;
+        }
+    }
 
     // ---- ReadLOBTransfer.cpp
 
@@ -133,8 +139,11 @@ private:
     std::uint64_t m_openHandles = 0;
     bool m_isClosed = false;
 
+    static constexpr std::int64_t UNKNOWN = -1;
+
     std::int64_t m_position = 1;
-    LOBOptions m_options;  ///< Of the descriptor, or of the last reply.
+    std::int64_t m_bytesBefore = 0;  ///< The stored bytes before the position; `UNKNOWN` unless all were read.
+    LOBOptions m_options;            ///< Of the descriptor, or of the last reply.
     LOBChunk m_chunk;
 
     std::int64_t m_requestedPosition = 0;  ///< 0 while no request is recorded.

@@ -158,6 +158,7 @@ private:
         }
         const std::int64_t positions = m_lob.m_chunk.consume(consumed);
         m_lob.m_position += std::min(positions, INT64_MAX - m_lob.m_position);
+        m_lob.m_bytesBefore += m_lob.m_bytesBefore != UNKNOWN ? static_cast<std::int64_t>(consumed) : 0;
         m_offset += static_cast<long long>(written);
         if (written != 0) {
             m_lob.m_idleReplies = 0;
@@ -176,6 +177,11 @@ private:
     }
     /// What they take in the buffer, as far as that can be told.
     long long estimate() const noexcept {
+        if (!m_isBinary && m_target.hostType == CORVANE_HOSTTYPE_BINARY) {
+            // Pieces end with whole characters, so only the difference of two numbers tells how long one is.
+            const bool isKnown = m_lob.m_bytesBefore != UNKNOWN && m_lob.m_bytesBefore < m_lob.m_byteSize;
+            return isKnown ? m_lob.m_byteSize - m_lob.m_bytesBefore : CORVANE_NO_TOTAL;
+        }
         if (!m_isBinary && (m_encoding == UC::UTF8 || m_encoding == UC::CESU8)) {
             return CORVANE_NO_TOTAL;
         }
