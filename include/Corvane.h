@@ -1167,7 +1167,8 @@ public:
 
     /// Names the variable of a parameter; it is read, or written, at each execution. `size` is that of one value. The
     /// indicator holds a value's length or one of `CORVANE_NULL_DATA` and its kin. Without one, a text ends at its
-    /// terminator if `terminate` is set, and otherwise has `size` bytes.
+    /// terminator if `terminate` is set, and otherwise has `size` bytes. After an output that was cut it holds the
+    /// whole length: set it anew before the next execution, which would refuse that.
     Corvane_Retcode bindParameter(unsigned int index, Corvane_HostType type, void* address, long long* lengthIndicator,
                                   long long size, bool terminate = true);
     /// Binds with a scale for NUMERIC, which replaces that of the structure. The precision isn't used.

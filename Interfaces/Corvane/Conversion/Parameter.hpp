@@ -70,6 +70,12 @@ struct Parameter {
         }
     }
 
+    /// Whether an indicator claims that a text or bytes go on where they can't.
+    bool reachesTooFar(long long indicatorOfRow) const noexcept {
+        constexpr auto TYPES = Conversion::HostTypes::TEXT | Conversion::HostTypes::BINARY;
+        return endsAtLength && length > 0 && indicatorOfRow > length && TYPES.contains(hostType);
+    }
+
     bool isDataAtExecute(long long row = 0, long long rowSize = 0) const noexcept {
         return Conversion::isDataAtExecute(indicator(row, rowSize).value_or(0));
     }
@@ -100,7 +106,8 @@ struct Parameter {
     long long* positions = nullptr;  ///< Of a result column; may be null.
     bool addressBound = false;
     bool terminate = true;
-    bool lastRowLOB = false;  ///< In an array, no data of this large object goes with the rows.
+    bool endsAtLength = false;  ///< Behind the bound length lies another row, or nothing. Each execution sets it.
+    bool lastRowLOB = false;    ///< In an array, no data of this large object goes with the rows.
 
 private:
     static constexpr long long POINTER_SIZE = sizeof(void*);

@@ -90,6 +90,8 @@ Corvane_Retcode Translator::translateRow(ParametersPart& part, const Parameter& 
         if (isDataAtExecute(indicator.value_or(0)) && hasFixedForm(hostTypeInfo(parameter.hostType))) [[unlikely]] {
             return fieldError(item, ErrorCode::InvalidLengthIndicator);
         }
+    } else if (parameter.reachesTooFar(indicator.value_or(0))) [[unlikely]] {
+        return fieldError(item, ErrorCode::InvalidLengthIndicator);
     }
 
     InputValue input{parameter.describe(parameter.data(row, rowSize), std::nullopt, parameter.getBytesLength()),

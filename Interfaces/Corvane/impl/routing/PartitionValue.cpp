@@ -136,6 +136,9 @@ PartitionValue::Text PartitionValue::render(const PartitionParam& param, const B
     if (indicator && *indicator < 0 && *indicator != CORVANE_NTS) {
         return *indicator == CORVANE_NULL_DATA ? Text("") : std::nullopt;
     }
+    if (binding->reachesTooFar(indicator.value_or(0))) {
+        return std::nullopt;
+    }
     const BoundValue value = binding->value(row.row, row.rowSize);
     const Type type = param.info.typeCode;
     const Renderer renderer = rendererOf(binding->hostType, type);

@@ -150,6 +150,18 @@ TEST_F(ArrayTest, EndsAtARowThatCannotBeSentAndKeepsItsPacketBack) {
     }
 }
 
+TEST_F(ArrayTest, TakesNoValueThatReachesIntoTheNextRow) {
+    bindRows(3);
+    std::string column = "aaaabbbbcccc";
+    lengths = {4, 5, 4};
+    prepared->bindParameter(2, CORVANE_HOSTTYPE_ASCII, column.data(), lengths.data(), 4);
+    const int invalid = sqlCode(ErrorCode::InvalidLengthIndicator);
+    expectFailure({FAILED, FAILED, FAILED}, {notProcessed, invalid, notProcessed});
+    lengths[1] = 4;
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(server.query("SELECT group_concat(NAME) FROM T"), "aaaa,bbbb,cccc");
+}
+
 TEST_F(ArrayTest, ReadsEveryKindOfReplyToAPacket) {
     const auto replies = [](const std::vector<std::int32_t>& counts, const std::vector<ErrorEntry>& errors,
                             const std::vector<std::uint8_t>& flags = {}) {

@@ -90,7 +90,7 @@ bool ParameterDescription::add(const Protocol::ParameterMetaData& metadata, Conn
     const Conversion::Translator& translator = *made;
     const Kind kind = classify(translator);
     m_translators.push_back(std::move(made));
-    m_parameters.push_back({entryCount(), kind, translator.isInput()});
+    m_parameters.push_back({entryCount(), kind, translator.isInput(), translator.isOutput()});
     m_kinds = static_cast<std::uint8_t>(m_kinds | 1U << static_cast<unsigned>(kind));
 
     if (translator.isInput() && m_entries.back().columnCount == 0) {

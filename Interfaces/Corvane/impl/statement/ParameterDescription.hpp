@@ -60,6 +60,7 @@ public:
     // `index` must be that of a parameter.
     Kind kindOf(std::uint32_t index) const noexcept { return m_parameters[index - 1].kind; }
     bool isInput(std::uint32_t index) const noexcept { return m_parameters[index - 1].isInput; }
+    bool isOutput(std::uint32_t index) const noexcept { return m_parameters[index - 1].isOutput; }
 
     /// Returns 0 when there is no such parameter.
     std::uint32_t metadataIndexOf(std::uint32_t index) const noexcept {
@@ -76,6 +77,7 @@ private:
         std::uint32_t metadataIndex;
         Kind kind;
         bool isInput;
+        bool isOutput;
     };
 
     bool read(const Communication::Protocol::Part& part, ConnectionItem& item);

@@ -240,7 +240,19 @@ bool PreparedStatement::checkInputsBound() {
             return false;
         }
     }
+    limitLengths(parameters, 1, static_cast<std::uint32_t>(parameters.size()),
+                 isArrayExecution() && m_bindingType == 0);
     return true;
+}
+
+// What an output parameter has received may have been cut, and its indicator then names the whole length.
+void PreparedStatement::limitLengths(const ParameterDescription& parameters, std::uint32_t firstIndex,
+                                     std::uint32_t count, bool isArray) noexcept {
+    const auto end = static_cast<std::uint32_t>(std::min<std::size_t>(firstIndex + count, m_bindings.size() + 1));
+    for (std::uint32_t index = firstIndex; index < end; ++index) {
+        Parameter& binding = m_bindings[index - 1];
+        binding.endsAtLength = parameters.isOutput(index) || (isArray && !binding.addressBound);
+    }
 }
 
 Corvane_Retcode PreparedStatement::clearParameters(bool unbind, bool closeLOBs) {

@@ -114,8 +114,11 @@ public:
     BoundRow boundRow(std::uint32_t row) const noexcept;
     /// Returns the session for the partition of the first row, or else as `ParseInfo::selectPhysicalConnection` does.
     std::int32_t selectPhysicalConnection();
-    /// Returns false, with the error, when an IN or INOUT parameter is not bound.
+    /// Returns false, with the error, when an IN or INOUT parameter is not bound. To be called before any is read.
     bool checkInputsBound();
+    /// Says how far the values of some bindings may reach. `isArray`: they are rows, one right behind the other.
+    void limitLengths(const ParameterDescription& parameters, std::uint32_t firstIndex, std::uint32_t count,
+                      bool isArray) noexcept;
     /// Prepares the text on a further session. `connectionID` changes when that ends up on another one.
     bool reprepare(std::int32_t& connectionID, std::uint32_t timeout);
     /// Renews the descriptions after the server has called them outdated in `reply`: from its parts, or else by a new

@@ -647,6 +647,7 @@ TEST_F(PreparedTest, DeliversEveryOutputAlsoBehindOneThatFails) {
     EXPECT_EQ(prepared->execute(), CORVANE_DATA_TRUNC);
     EXPECT_EQ(id, 1000);
 
+    nameLength = 0;
     prepared->bindParameter(2, CORVANE_HOSTTYPE_INT1, &tiny, nullptr, sizeof tiny);
     prepared->bindParameter(4, CORVANE_HOSTTYPE_INT4, &id, nullptr, sizeof id);  // "unbound" is no number
     EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
@@ -655,6 +656,30 @@ TEST_F(PreparedTest, DeliversEveryOutputAlsoBehindOneThatFails) {
     nameLength = 0;
     server.once(MessageType::Execute, omitsPart(PartKind::OutputParameters));
     EXPECT_TRUE(failed(prepared->execute(), prepared, ErrorCode::OutputParameterDataMissing));
+}
+
+TEST_F(PreparedTest, ReadsNothingBehindTheVariableOfAnOutputThatWasCut) {
+    for (const auto& [column, type] : {std::pair(TypeCode::NVarChar, CORVANE_HOSTTYPE_ASCII),
+                                       std::pair(TypeCode::VarBinary, CORVANE_HOSTTYPE_BINARY)}) {
+        server.define("CALL CUT(?)", {.functionCode = FunctionCode::Call,
+                                      .parameters = {{{column, 100}, Mode::InOut}},
+                                      .output = {"longer than eight"}});
+        char text[8] = "in";
+        long long length = 2;
+        ASSERT_EQ(prepared->prepare("CALL CUT(?)"), CORVANE_OK);
+        prepared->bindParameter(1, type, text, &length, sizeof text);
+        EXPECT_EQ(prepared->execute(), CORVANE_DATA_TRUNC);
+        EXPECT_EQ(length, 17);
+        const std::size_t before = requestCount();
+        EXPECT_TRUE(failed(prepared->execute(), prepared, ErrorCode::InvalidLengthIndicator));
+        EXPECT_EQ(requestCount(), before);
+
+        length = sizeof text;
+        EXPECT_EQ(prepared->execute(), CORVANE_DATA_TRUNC) << errorOf(prepared);
+        prepared->bindParameter(1, type, text, &length, 0);  // the length is not known
+        length = 3;
+        EXPECT_EQ(prepared->execute(), CORVANE_DATA_TRUNC) << errorOf(prepared);
+    }
 }
 
 TEST_F(PreparedTest, DeliversAnEmptyOutputAndANull) {

@@ -142,6 +142,9 @@ bool TableParameters::addParts(StatementRequest& request, RowWriter& writer) {
             return false;
         }
         part.AddInt4(static_cast<std::int32_t>(metadataIndex));
+        const ParameterDescription::Entry& entry = *m_description->findEntry(metadataIndex);
+        m_statement.limitLengths(*m_description, entry.firstIndex, entry.columnCount,
+                                 table.rowCount > 1 && table.rowSize == 0);
         writer.planTable(m_description, metadataIndex, table.rowSize);
         while (table.sentRows < table.rowCount && part.getArgumentCount() < rowLimit) {
             const Corvane_Retcode result = writer.write(part, table.sentRows, hasRows ? nullptr : &request, reserve);
