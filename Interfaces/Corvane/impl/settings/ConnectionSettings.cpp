@@ -239,7 +239,6 @@ ConnectionSettings& ConnectionSettings::operator=(const ConnectionSettings& sour
         return *this;
     }
     clear(true, true);
-    zulmPropertiesSet = false;
     setSQLModeCount = 0;
     initCount = 0;
 

@@ -151,6 +151,7 @@ struct LastingSettings {
     bool lobSupportedDatabaseProcedure = false;
     bool staleParameterReexecute = true;
     bool currentSchemaFromServer = false;  ///< `currentSchema` is a name as it is stored, not as SQL writes it.
+    bool zulmPropertiesSet = false;        ///< Since the connect, the mode ORVIKZULM has asked for chopped blanks.
 };
 
 /// What only a clear with `session` resets.
@@ -221,7 +222,6 @@ public:
     std::uint64_t version = 0;
 
     // The history, for the text of an internal error. `clear` leaves it alone.
-    bool zulmPropertiesSet = false;
     std::uint64_t setSQLModeCount = 0;
     std::uint64_t initCount = 0;
 

@@ -268,7 +268,13 @@ TEST_F(PreparedTest, ConvertsByTheSettingsOfTheLatestConnect) {
     connection->setAutoCommit(true);
     id = 2;
     ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
-    EXPECT_EQ(server.query("SELECT group_concat(length(NAME)) FROM (SELECT NAME FROM T ORDER BY ID)"), "5,3");
+
+    ASSERT_EQ(connect(connection, {{"sqlMode", "ORVIKZULM"}}), CORVANE_OK);  // this mode chops blanks too
+    ASSERT_EQ(connect(connection), CORVANE_OK);
+    connection->setAutoCommit(true);
+    id = 3;
+    ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(server.query("SELECT group_concat(length(NAME)) FROM (SELECT NAME FROM T ORDER BY ID)"), "5,3,5");
 }
 
 TEST_F(PreparedTest, KeepsTheResultOfAQueryThatWasRepeatedAfterAReconnect) {
