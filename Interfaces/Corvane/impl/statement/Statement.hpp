@@ -57,7 +57,7 @@ public:
     /// Checks a text and keeps it for `executeTextBatch`.
     Corvane_Retcode addBatch(const char* sql, long long length, Encoding encoding);
     void clearBatch() noexcept { m_batch.clear(); }
-    /// Runs the kept texts up to the first that fails, with a status for each, and forgets them.
+    /// Runs the kept texts up to the first that fails, with a status for each, and forgets them in any case.
     Corvane_Retcode executeTextBatch(std::uint32_t timeout);
     /// The same; a prepared statement runs its bound rows instead.
     virtual Corvane_Retcode executeBatch(std::uint32_t timeout) { return executeTextBatch(timeout); }
@@ -208,7 +208,7 @@ protected:
 private:
     /// Sends `m_text`. The reply is empty when none has come.
     void sendText(Attempts& attempts, ReplyPacket& reply);
-    bool runBatchText(std::uint32_t row, std::uint32_t timeout);
+    bool runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t timeout);
     const ColumnDescription* firstColumns() const noexcept;
 
     ResultSetType m_resultSetType = Corvane_Statement::FORWARD_ONLY;

@@ -63,8 +63,10 @@ Corvane_Retcode Statement::addBatch(const char* sql, long long length, Encoding 
 
 Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
     const TracedCall call(streamerOf(*this), "Statement::executeBatch", this);
+    zemtc::vector<SqlText> texts(getAllocator());
+    texts.swap(m_batch);  // a caller who is told of a failure adds them again
     return call.returns(connection().guardTransaction(m_diag, [&] {
-        const auto count = static_cast<std::uint32_t>(m_batch.size());
+        const auto count = static_cast<std::uint32_t>(texts.size());
         if (!beginExecution(count)) {
             return CORVANE_NOT_OK;
         }
@@ -76,7 +78,7 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
         for (std::uint32_t row = 0; row < count; ++row) {
             const Corvane_Retcode result = connection().guardTransaction(m_diag, [&] {
                 getWorkloadReplayContext().clear();
-                const bool hasRun = runBatchText(row, timeout);
+                const bool hasRun = runBatchText(texts[row], row, timeout);
                 total += getWorkloadReplayContext();
                 return hasRun ? CORVANE_OK : CORVANE_NOT_OK;
             });
@@ -86,15 +88,14 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
             }
             m_outcomes.setAside();
         }
-        m_batch.clear();
         const Corvane_Retcode result = m_outcomes.finish();
         getWorkloadReplayContext() = total;
         return concludeExecution(result);
     }));
 }
 
-bool Statement::runBatchText(std::uint32_t row, std::uint32_t timeout) {
-    m_text = m_batch[row];
+bool Statement::runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t timeout) {
+    m_text = text;
     calculateStatementHash();
     if (!checkMayExecute()) {
         return false;
