@@ -97,7 +97,14 @@ Corvane_Retcode Corvane_Statement::execute(const char* sql, long long length, En
 }
 
 Corvane_Retcode Corvane_Statement::addBatch(const char* sql, long long length, Encoding encoding) {
-    return Frame(m_storage, this).run<CLEARS | WARNS>([&](Statement& s) { return s.addBatch(sql, length, encoding); });
+    return Frame(m_storage, this).run<CLEARS | WARNS>([&](Statement& s) {
+        if (!Storage::of(*this).isForTexts) {  // `executeBatch` would run its bound rows, and not the text
+            s.error().setRuntimeError(s, ErrorCode::NotImplemented, "addBatch for a prepared statement",
+                                      "StatementHandle.cpp", __LINE__);
+            return CORVANE_NOT_OK;
+        }
+        return s.addBatch(sql, length, encoding);
+    });
 }
 
 Corvane_Retcode Corvane_Statement::addBatch(const char* sql, Encoding encoding) {

@@ -80,6 +80,7 @@ TEST_F(PreparedTest, ReportsWhatIsWrongWithItsValuesAndSendsNothing) {
     EXPECT_TRUE(failed(bind(32768, 4), prepared, ErrorCode::InvalidParameterIndexWithValue));
     EXPECT_TRUE(failed(bind(1, -1), prepared, ErrorCode::NegativeBufferLength));
     EXPECT_TRUE(failed(prepared->setBatchSize(0), prepared, ErrorCode::RowArraySizeZero));
+    EXPECT_TRUE(failed(prepared->addBatch("INSERT INTO T VALUES (1, '')"), prepared, ErrorCode::NotImplemented));
 
     bind(2, sizeof name);
     EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
