@@ -142,6 +142,8 @@ TEST_F(DistributionTest, ATextIsRoutedLikeAPreparedStatementWhenThatIsAskedFor) 
     EXPECT_EQ(statement->executeBatch(), CORVANE_OK) << errorOf(statement);
     ASSERT_EQ(prepared->setBatchSize(3), CORVANE_OK);
     EXPECT_EQ(prepared->execute("INSERT INTO HERE VALUES (6)"), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(prepared), StartsWith("-10210 "));
     EXPECT_EQ(system[0].query("SELECT group_concat(NAME) FROM HERE"), "0,5,6") << "a text runs once";
 
     std::string trace;

@@ -28,10 +28,8 @@ Corvane_Retcode executeRouted(PreparedStatement& statement, std::uint32_t timeou
     if (statement.error() && !hasCurrentEntry(statement.diagnostics().warnings)) {
         ofPrepare.add(statement.error());
     }
-    statement.setSingleExecution(true);
     const Corvane_Retcode result =
-        guarded(statement, statement.error(), [&] { return statement.executeBatchSelector(timeout); });
-    statement.setSingleExecution(false);
+        guarded(statement, statement.error(), [&] { return statement.executeOnce(timeout); });
     if (result == CORVANE_OK && ofPrepare.recordCount() != 0) {
         statement.error().assign(ofPrepare);
     }

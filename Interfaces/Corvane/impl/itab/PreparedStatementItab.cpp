@@ -31,7 +31,7 @@ Corvane_Retcode PreparedStatement::executeItab(const CORVANE_TAVEC_ITAB* itab, b
 }
 
 bool PreparedStatement::createItabWriterOrReader(const CORVANE_TAVEC_ITAB* itab, bool isLocalOperation) {
-    if (!m_parseInfo) {
+    if (!isPrepared()) {
         error().setRuntimeError(*this, ErrorCode::NotPrepared);
         return false;
     }

@@ -57,6 +57,7 @@ void PreparedStatement::resetResults() noexcept {
 
 void PreparedStatement::unprepare() noexcept {
     closeItabs();
+    m_executions = Executions::Any;
     Statement::unprepare();
     if (m_tables) {
         m_tables->clear();

@@ -69,11 +69,13 @@ public:
     // ---- Executing
 
     using Statement::execute;
-    /// Runs as many rows as the row array size says, or one while `setSingleExecution` is on.
+    /// Runs as many rows as the row array size says.
     Corvane_Retcode executeBatchSelector(std::uint32_t timeout);
     Corvane_Retcode executeBatch(std::uint32_t timeout) override { return executeBatchSelector(timeout); }
-    bool isArrayExecution() const noexcept { return getRowArraySize() != 1 && !m_singleExecution; }
-    void setSingleExecution(bool single) noexcept { m_singleExecution = single; }
+    bool isArrayExecution() const noexcept { return getRowArraySize() != 1 && m_executions == Executions::Any; }
+    /// Runs a text that was prepared only to be routed: one row, and never again. Afterwards the description serves
+    /// only what the execution has left, such as output parameters.
+    Corvane_Retcode executeOnce(std::uint32_t timeout);
     /// Runs one row. With `onlyPutTableParameters` it goes on with an execution that waits for the rows of tables.
     Corvane_Retcode execute(bool onlyPutTableParameters, std::uint32_t timeout);
 
@@ -126,6 +128,9 @@ public:
     bool updateParseInfo(const ReplyContents& reply, std::uint32_t timeout);
 
 private:
+    /// How often the prepared text may still be executed.
+    enum class Executions : std::uint8_t { Any, One, None };
+
     friend class ArrayExecution;
     friend class DataAtExecute;
     friend class BatchStream;
@@ -142,6 +147,7 @@ private:
     bool sendPrepare(ParseInfo& parseInfo, std::int32_t& connectionID, std::uint32_t timeout);
     Corvane_Retcode bind(std::uint32_t index, const Parameter& binding);
 
+    bool isPrepared() const noexcept { return m_parseInfo && m_executions != Executions::None; }
     bool beginPreparedExecution(std::uint32_t rows);
     Corvane_Retcode executeArray(std::uint32_t timeout);
     /// For an array, whose rows can have neither streams nor internal tables.
@@ -177,7 +183,7 @@ private:
 
     zemtc::vector<Parameter> m_bindings;  ///< By index, from 1; the gaps are unbound.
     std::uint64_t m_bindingType = 0;
-    bool m_singleExecution = false;
+    Executions m_executions = Executions::Any;
     RowWriter m_rowWriter{*this};
     ParameterLOBs m_lobs{*this};
     zemtc::auto_ptr<DataAtExecute> m_pieces;  ///< While an execution waits for them.

@@ -42,6 +42,11 @@ Corvane_Retcode PreparedStatement::executeBatchSelector(std::uint32_t timeout) {
     }));
 }
 
+Corvane_Retcode PreparedStatement::executeOnce(std::uint32_t timeout) {
+    m_executions = Executions::One;
+    return execute(/*onlyPutTableParameters=*/false, timeout);
+}
+
 Corvane_Retcode PreparedStatement::executeArray(std::uint32_t timeout) {
     if (!StatementExecutionContext::splits(*this)) {
         return ArrayExecution(*this, timeout).run();
@@ -64,9 +69,12 @@ bool PreparedStatement::beginPreparedExecution(std::uint32_t rows) {
     if (!beginExecution(rows)) {
         return false;
     }
-    if (!m_parseInfo) {
+    if (!isPrepared()) {
         error().setRuntimeError(*this, ErrorCode::NotPrepared);
         return false;
+    }
+    if (m_executions == Executions::One) {
+        m_executions = Executions::None;
     }
     closeItabs();  // they would go on with the statuses, the row writer and the large objects of this execution
     traceCommand("::EXECUTE ");
