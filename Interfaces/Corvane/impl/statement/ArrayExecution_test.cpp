@@ -221,6 +221,14 @@ TEST_F(ArrayTest, RepeatsOnlyThePacketThatWasRefusedAsOutdated) {
     EXPECT_EQ(ids(), "1,2,3,5,6");
 }
 
+TEST_F(ArrayTest, RepeatsAPacketWhoseRowsWereAllRefusedAsOutdated) {
+    bindRows(2);
+    server.once(MessageType::Execute, failsRow(0, {.code = 716, .text = "outdated"}),
+                failsRow(1, {.code = 716, .text = "outdated"}));
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(ids(), "1,2");
+}
+
 TEST_F(ArrayTest, DoesNotRepeatAPacketOfWhichRowsHaveRun) {
     for (const std::int32_t code : {716, 1040}) {
         server.execute("DELETE FROM T");

@@ -45,10 +45,6 @@ const KindOfRequest& describe(Attempts::Kind kind) noexcept {
     return KINDS[static_cast<std::size_t>(kind)];
 }
 
-bool isOnlyFailure(const Error& errors) noexcept {
-    return errors.recordCount() == 1 || errors.getSeverity(1) == ErrorDetails::Warning;
-}
-
 /// Whether some rows of a packet that has failed have run all the same.
 bool hasRunInPart(const ReplyPacket& reply) noexcept {
     const ReplyContents contents(reply);
@@ -230,7 +226,7 @@ bool Attempts::prepareRepeat(const ReplyPacket& reply) {
     const bool mayRepeat = m_attempt < MAX_ATTEMPTS && !isContinuation() && !m_hasLostWrites &&
                            (m_kind != Kind::Packet || !hasRunInPart(reply));
     if (code == SqlCode::STALE_METADATA && m_kind != Kind::Direct && m_kind != Kind::Prepare) {
-        return isOnlyFailure(diagnostics.errors) && renewDescription(reply, mayRepeat);
+        return m_prepared->isOutdated() && renewDescription(reply, mayRepeat);
     }
     if (!mayRepeat) {
         return false;

@@ -1,7 +1,6 @@
 #include "Interfaces/Corvane/impl/statement/BatchStream.hpp"
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
 #include "Interfaces/Corvane/impl/statement/PreparedStatement.hpp"
 #include "Interfaces/Corvane/impl/statement/ReplyContents.hpp"
@@ -206,9 +205,7 @@ BatchStream::Verdict BatchStream::receive(bool mayRestart) {
 
 // Rows are only sent again when the server says of none that it has run.
 bool BatchStream::isRefusedAsOutdated(const ReplyContents& reply) const noexcept {
-    const Error& errors = m_statement.error();
-    return errors.recordCount() == 1 && errors && errors.getErrorCode() == SqlCode::STALE_METADATA &&
-           !reply.countsExecutedRows();
+    return m_statement.isOutdated() && !reply.countsExecutedRows();
 }
 
 // Under auto-commit every reply ends the transaction, so that only its flags can tell.

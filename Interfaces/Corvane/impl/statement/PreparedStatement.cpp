@@ -5,6 +5,7 @@
 
 #include "Interfaces/Corvane/Conversion/Parameter.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/itab/ItabReader.hpp"
 #include "Interfaces/Corvane/impl/itab/ItabWriter.hpp"
 #include "Interfaces/Corvane/impl/statement/Attempts.hpp"
@@ -134,6 +135,17 @@ bool PreparedStatement::reprepare(std::int32_t& connectionID, std::uint32_t time
     }
     connection().updatePrimaryConnectIDIfNecessaryAfterReprepare(connectionID);
     return call.returns(true);
+}
+
+bool PreparedStatement::isOutdated() const noexcept {
+    const Error& errors = m_diag.errors;
+    for (std::size_t index = 0; index < errors.recordCount(); ++index) {
+        if (errors.getErrorCode(index) != SqlCode::STALE_METADATA &&
+            errors.getSeverity(index) != ErrorDetails::Warning) {
+            return false;
+        }
+    }
+    return static_cast<bool>(errors);
 }
 
 bool PreparedStatement::updateParseInfo(const ReplyContents& reply, std::uint32_t timeout) {

@@ -123,6 +123,8 @@ public:
                       bool isArray) noexcept;
     /// Prepares the text on a further session. `connectionID` changes when that ends up on another one.
     bool reprepare(std::int32_t& connectionID, std::uint32_t timeout);
+    /// Whether the last request was refused only because the descriptions are outdated. That may be said for each row.
+    bool isOutdated() const noexcept;
     /// Renews the descriptions after the server has called them outdated in `reply`: from its parts, or else by a new
     /// PREPARE. The statement's errors stay as they are, unless that fails.
     bool updateParseInfo(const ReplyContents& reply, std::uint32_t timeout);
