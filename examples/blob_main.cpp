@@ -38,19 +38,18 @@ bool putAtExecute(Corvane_PreparedStatement& statement, std::FILE* file) {
     void* address = nullptr;
     statement.bindParameter(1, CORVANE_HOSTTYPE_BINARY, nullptr, &indicator, 0);
     return statement.execute() == CORVANE_NEED_DATA && statement.nextParameter(index, address) == CORVANE_NEED_DATA &&
-           sendFile(file, statement) && statement.nextParameter(index, address) == CORVANE_OK;
+           sendFile(file, statement) && succeeded(statement.nextParameter(index, address));
 }
 
 bool putThroughHandle(Corvane_PreparedStatement& statement, std::FILE* file) {
     Corvane_LOB lob;
     statement.bindParameter(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob);
-    return statement.execute() == CORVANE_OK && sendFile(file, lob) && lob.close() == CORVANE_OK;
+    return succeeded(statement.execute()) && sendFile(file, lob) && succeeded(lob.close());
 }
 
 bool get(Corvane_ResultSet& rows, std::FILE* file) {
     Corvane_LOB lob;
-    if (rows.next() != CORVANE_OK ||
-        rows.getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob) != CORVANE_OK) {
+    if (!succeeded(rows.next()) || !succeeded(rows.getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob))) {
         return false;
     }
     std::vector<char> piece(PIECE_SIZE);
@@ -63,7 +62,7 @@ bool get(Corvane_ResultSet& rows, std::FILE* file) {
             return false;
         }
     }
-    return result == CORVANE_OK && std::fflush(file) == 0;
+    return succeeded(result) && std::fflush(file) == 0;
 }
 
 int fail(Corvane_ConnectionItem& item) {
@@ -77,11 +76,11 @@ int run(Corvane_Connection& connection, std::string_view mode, const char* sql, 
     if (statement == nullptr) {
         return fail(connection);
     }
-    if (statement->prepare(sql, Corvane_StringEncodingType::UTF8) != CORVANE_OK) {
+    if (!succeeded(statement->prepare(sql, Corvane_StringEncodingType::UTF8))) {
         return fail(*statement);
     }
     if (mode == "get") {
-        Corvane_ResultSet* const rows = statement->execute() == CORVANE_OK ? statement->getResultSet() : nullptr;
+        Corvane_ResultSet* const rows = succeeded(statement->execute()) ? statement->getResultSet() : nullptr;
         if (rows == nullptr) {
             return fail(*statement);
         }
@@ -90,7 +89,7 @@ int run(Corvane_Connection& connection, std::string_view mode, const char* sql, 
     if (!(mode == "put" ? putAtExecute : putThroughHandle)(*statement, file)) {
         return fail(*statement);
     }
-    return connection.commit() == CORVANE_OK ? 0 : fail(connection);
+    return succeeded(connection.commit()) ? 0 : fail(connection);
 }
 
 }  // namespace
@@ -115,8 +114,8 @@ int main(int count, char** arguments) {
         return 1;
     }
     Corvane_ConnectProperties properties;
-    if (connection->connect(arguments[1], "", arguments[2], password, Corvane_StringEncodingType::UTF8, properties) ==
-        CORVANE_NOT_OK) {
+    if (!succeeded(connection->connect(arguments[1], "", arguments[2], password, Corvane_StringEncodingType::UTF8,
+                                       properties))) {
         return fail(*connection);
     }
     return run(*connection, mode, arguments[4], file.get());

@@ -11,6 +11,9 @@ TEST(SqlExample, InsertsQueriesRollsBackAndReportsARefusal) {
     testserver::Settings settings = testserver::withDemoUser();
     settings.expectsPlainConnectOptions = false;
     testserver::CheckedServer server(settings);
+    const auto warns = testserver::warnsWith({431, "password expires soon", testserver::ErrorLevel::Warning});
+    server.always(testserver::MessageType::Connect, warns);
+    server.always(testserver::MessageType::Execute, warns);
 
     testing::setVariable("TALVO_PASSWORD", "Secret1");
     EXPECT_THAT(testing::runCommand(TALVO_EXAMPLE_COMMAND " " + server.address()),

@@ -1,4 +1,4 @@
-// How operations end: which results count as success, and what an exception becomes.
+// How operations end: what a reply with errors and an exception become.
 #pragma once
 
 #include <new>
@@ -7,11 +7,6 @@
 #include "zemt/stdexcept.hpp"
 
 namespace Corvane {
-
-/// Whether `result` is a success, with or without warnings.
-constexpr bool succeeded(Corvane_Retcode result) noexcept {
-    return result == CORVANE_OK || result == CORVANE_SUCCESS_WITH_INFO;
-}
 
 /// Returns the result of a request as its caller sees it: a reply that has brought an error is a failure.
 inline Corvane_Retcode judged(Corvane_Retcode result, const Diagnostics& diagnostics) noexcept {
