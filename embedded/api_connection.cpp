@@ -113,6 +113,7 @@ void vexel_free_connection(dqapi_connection* connection) {
             session.testAids().forget(&stmt);
         }
         connection->statements.clear();
+        connection->freedStatements.clear();
         if (connection->ownsSession && session.isOpen()) {
             session.close();
         }
@@ -141,7 +142,10 @@ int vexel_connect2(dqapi_connection* connection) {
 }
 
 int vexel_disconnect(dqapi_connection* connection) {
-    return perform(__func__, connection, [](Session& session) { session.close(); });
+    return perform(__func__, connection, [connection](Session& session) {
+        connection->freedStatements.clear();
+        session.close();
+    });
 }
 
 int vexel_commit(dqapi_connection* connection) {
@@ -149,7 +153,10 @@ int vexel_commit(dqapi_connection* connection) {
 }
 
 int vexel_rollback(dqapi_connection* connection) {
-    return perform(__func__, connection, [](Session& session) { session.rollback(); });
+    return perform(__func__, connection, [connection](Session& session) {
+        connection->freedStatements.clear();  // The session may go to another user, who mustn't see their texts.
+        session.rollback();
+    });
 }
 
 int vexel_set_autocommit(dqapi_connection* connection, dqapi_bool on) {

@@ -24,8 +24,15 @@ int movedOn(bool moved, Session& session, Condition end, const char* text) {
 dqapi_stmt* vexel_prepare(dqapi_connection* connection, const char* sql) {
     const auto prepare = [&](Session& session) {
         session.requireOpen();
+        if (session.distrustsSchema()) {
+            session.refreshSchema();
+        }
+        std::unique_ptr<Statement> statement = connection->freedStatements.take(&required(sql));
+        if (statement == nullptr) {
+            statement = Statement::prepare(session, sql);
+        }
         std::list<dqapi_stmt>& statements = connection->statements;
-        dqapi_stmt& stmt = statements.emplace_front(*connection, session, compileProgram(session, &required(sql)));
+        dqapi_stmt& stmt = statements.emplace_front(*connection, session, std::move(statement));
         stmt.position = statements.begin();
         return &stmt;
     };
@@ -38,6 +45,7 @@ void vexel_free_stmt(dqapi_stmt* stmt) {
         std::list<dqapi_stmt> freed;
         freed.splice(freed.end(), stmt->connection.statements, stmt->position);
         stmt->statement.cursor().close();
+        stmt->connection.freedStatements.keep(std::move(stmt->compiled));
     });
 }
 

@@ -245,6 +245,36 @@ TEST_F(SharedFile, ACommitThatFailsIsReported) {
     EXPECT_EQ(committed(), "");
 }
 
+TEST_F(SharedFile, ATextThatRunsAgainMeetsTheNewSchema) {
+    const char* const insert = "INSERT INTO t VALUES (?)";
+    const char* const query = "SELECT * FROM t";
+    EXPECT_EQ(writer.run(insert, {"1"}), "");
+    EXPECT_EQ(writer.run(query), "1");
+
+    reader.must("DROP TABLE t");
+    reader.must("CREATE TABLE t (n DECIMAL(5, 2))");
+    EXPECT_EQ(writer.run(insert, {"1.239"}), "");
+    EXPECT_EQ(writer.run(query), "1.24");
+
+    vexel_set_autocommit(writer, 0);
+    writer.must("ALTER TABLE t ADD more BOOLEAN DEFAULT 1");
+    EXPECT_EQ(writer.run(query), "1.24,1");
+    vexel_rollback(writer);
+    vexel_set_autocommit(writer, 1);
+    EXPECT_EQ(writer.run(query), "1.24");
+
+    writer.must("CREATE TEMP TABLE t (n VARCHAR)");
+    EXPECT_EQ(writer.run(insert, {"a"}), "");
+    EXPECT_EQ(writer.run(query), "a");
+    writer.must("DROP TABLE temp.t");
+    EXPECT_EQ(writer.run(query), "1.24");
+
+    reader.must("DROP TABLE t");
+    reader.must("CREATE TABLE t (a, b)");
+    EXPECT_EQ(writer.run("INSERT INTO t VALUES (1, 2)"), "");
+    EXPECT_EQ(writer.run(query), "1,2");
+}
+
 TEST_F(SharedFile, ConcurrentCancelEndsTheWaitForALock) {
     const Prepared insert(reader, "INSERT INTO t VALUES (2)");
     writer.must("BEGIN EXCLUSIVE");

@@ -100,7 +100,7 @@ void Cursor::open(sqlite3_stmt* query) {
     try {
         describe(query);
         for (int i = 0; i < columnCount(); ++i) {
-            if (!columns_[i].typeIsDeclared && columns_[i].type.native != NATIVE_BOOLEAN) {
+            if (columns_[i].hasTypeOfFirstValue()) {
                 columns_[i].type = typeOfAnyValue(hasRow ? sqlite3_column_type(query, i) : SQLITE_NULL);
             }
         }
@@ -154,6 +154,17 @@ void Cursor::close() {
     fetchedRows_ = 0;
     kept_.reset();
     sqlite3_reset(query_);
+}
+
+void Cursor::recycle() {
+    close();
+    clearBindings();
+    rowsetSize_ = 1;
+    for (Column& column : columns_) {
+        if (column.hasTypeOfFirstValue()) {
+            column.type = typeOfAnyValue(SQLITE_NULL);
+        }
+    }
 }
 
 void Cursor::checkIndex(std::int32_t index) const {

@@ -35,6 +35,8 @@ public:
     void setRowsetSize(std::int32_t rows);
     void bind(std::int32_t index, const dqapi_data_value& record);
     void clearBindings() { bindings_.clear(); }
+    /// Forgets what an execution and its caller have left, except for the columns.
+    void recycle();
 
     /// Fetches one row set; false at the end. The rows before a failure are delivered first; then every fetch throws
     /// it. A row with a value that is longer than its buffer ends its row set, so that `value` can give the whole.
@@ -57,6 +59,8 @@ private:
         SqlType type;
         /// In a result of several queries: what one of them declares, for the values that it leaves as they are.
         std::optional<SqlType> partlyDeclared;
+
+        bool hasTypeOfFirstValue() const { return !typeIsDeclared && type.native != NATIVE_BOOLEAN; }
     };
 
     /// The current value of a column in the form of its type. `data` points to SQLite's memory or into the cell.

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "embedded/statement.hpp"
+#include "embedded/statement_cache.hpp"
 
 namespace embedded {
 
@@ -32,13 +33,14 @@ struct Listener {
 }  // namespace embedded
 
 struct dqapi_stmt {
-    dqapi_stmt(dqapi_connection& owner, embedded::Session& session, embedded::Program program)
-        : connection(owner), session(session), statement(session, std::move(program)) {}
+    dqapi_stmt(dqapi_connection& owner, embedded::Session& session, std::unique_ptr<embedded::Statement> compiled)
+        : connection(owner), session(session), compiled(std::move(compiled)), statement(*this->compiled) {}
 
     embedded::Mark<0x544D54535F495041> mark;
     dqapi_connection& connection;
     embedded::Session& session;
-    embedded::Statement statement;
+    std::unique_ptr<embedded::Statement> compiled;
+    embedded::Statement& statement;
     std::list<dqapi_stmt>::iterator position;  ///< In the connection's list.
 };
 
@@ -53,4 +55,5 @@ struct dqapi_connection {
     embedded::Listener warnings;
     embedded::Listener messages;
     std::list<dqapi_stmt> statements;
+    embedded::StatementCache freedStatements;
 };

@@ -67,14 +67,19 @@ void Pieces::append(const void* data, std::size_t length) {
     size_ += length;
 }
 
-Parameters::Parameters(std::vector<ParameterDescription> descriptions)
-    : descriptions_(std::move(descriptions)), states_(descriptions_.size()) {}
+Parameters::Parameters(std::vector<ParameterDescription> descriptions) : states_(descriptions.size()) {
+    describeAgain(std::move(descriptions));
+}
+
+void Parameters::describeAgain(std::vector<ParameterDescription> descriptions) {
+    current_ = &descriptions_.emplace_front(std::move(descriptions));
+}
 
 const ParameterDescription& Parameters::at(std::int32_t index) const {
     if (index < 0 || index >= count()) {
         throw Error{BadIndex, "There is no parameter with the index " + std::to_string(index)};
     }
-    return descriptions_[index];
+    return descriptions()[index];
 }
 
 dqapi_bind_data Parameters::describe(std::int32_t index) const {
@@ -130,11 +135,11 @@ bool Parameters::areComplete(std::size_t rows) const {
     bool announced = false;
     for (std::size_t i = 0; i < states_.size(); ++i) {
         const State& state = states_[i];
-        if (!isInput(descriptions_[i]) || state.pieces) {
+        if (!isInput(descriptions()[i]) || state.pieces) {
             continue;
         }
         if (!state.record || (anyPieces && announcesPieces(*state.record))) {
-            throw Error{MissingParameter, "No value was given for " + label(descriptions_[i], i)};
+            throw Error{MissingParameter, "No value was given for " + label(descriptions()[i], i)};
         }
         announced = announced || announcesPieces(*state.record);
     }
@@ -145,7 +150,7 @@ bool Parameters::areComplete(std::size_t rows) const {
 }
 
 Value Parameters::inputValue(std::size_t index, std::size_t row) {
-    const ParameterDescription& parameter = descriptions_[index];
+    const ParameterDescription& parameter = descriptions()[index];
     State& state = states_[index];
     // Pieces have no type of their own; both conversions make a blob of a text where the column is binary.
     const Value value = state.pieces ? Value::ofText(state.pieces->bytes()) : readRecord(state.record.value(), row);
@@ -155,7 +160,7 @@ Value Parameters::inputValue(std::size_t index, std::size_t row) {
 
 void Parameters::pass(Session& session, sqlite3_stmt* statement, std::size_t row, bool copy) {
     for (std::size_t i = 0; i < states_.size(); ++i) {
-        const ParameterDescription& parameter = descriptions_[i];
+        const ParameterDescription& parameter = descriptions()[i];
         if (!isInput(parameter)) {
             continue;
         }
@@ -173,10 +178,10 @@ void Parameters::pass(Session& session, sqlite3_stmt* statement, std::size_t row
 void Parameters::takeOutputs(sqlite3_stmt* statement) {
     int column = 0;
     for (std::size_t i = 0; i < states_.size(); ++i) {
-        if (!isOutput(descriptions_[i])) {
+        if (!isOutput(descriptions()[i])) {
             continue;
         }
-        const SqlType& type = descriptions_[i].type;
+        const SqlType& type = descriptions()[i].type;
         State& state = states_[i];
         const Value value = readColumn(statement, column++);
         state.output.emplace(value.isNull() ? std::string_view() : toBytes(value, type, state.scratch));

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <cstdlib>
+#include <forward_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,10 +35,13 @@ class Parameters {
 public:
     explicit Parameters(std::vector<ParameterDescription> descriptions);
 
-    // These three read only what is fixed at prepare: any thread may call them without the session's mutex.
-    std::int32_t count() const { return static_cast<std::int32_t>(descriptions_.size()); }
+    // Any thread may call these three without the session's mutex.
+    std::int32_t count() const { return static_cast<std::int32_t>(states_.size()); }
     dqapi_bind_data describe(std::int32_t index) const;
     dqapi_bind_param_info info(std::int32_t index) const;
+
+    /// After a change of the schema. The text, and so the names, are the same.
+    void describeAgain(std::vector<ParameterDescription> descriptions);
 
     void bind(std::int32_t index, const dqapi_data_value& record);
     void appendPiece(std::int32_t index, const void* data, std::size_t length);
@@ -70,7 +75,11 @@ private:
     const ParameterDescription& at(std::int32_t index) const;
     Value inputValue(std::size_t index, std::size_t row);
 
-    const std::vector<ParameterDescription> descriptions_;
+    const std::vector<ParameterDescription>& descriptions() const { return *current_; }
+
+    /// The first ones are in force. The others stay, since another thread may be reading them.
+    std::forward_list<std::vector<ParameterDescription>> descriptions_;
+    std::atomic<const std::vector<ParameterDescription>*> current_;
     std::vector<State> states_;
 };
 

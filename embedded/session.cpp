@@ -122,6 +122,7 @@ void Session::close() {
         sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
     }
     testAids_.uninstall();
+    noteSchemaChange();
     database_.reset();
     readThrough_.clear();
     number_ = 0;
@@ -151,6 +152,7 @@ void Session::commit() {
 }
 
 void Session::rollback() {
+    noteSchemaChange();  // It may have been part of the transaction.
     if (inTransaction()) {
         run("ROLLBACK");
     }
@@ -173,13 +175,32 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
     sqlite3* handle = database();
     sqlite3_stmt* statement = nullptr;
     uses_ = uses;
+    sqlite3_stmt* const outer = std::exchange(running_, nullptr);
     const int result = sqlite3_prepare_v2(handle, sql, -1, &statement, &sql);
+    running_ = outer;
     uses_ = nullptr;
     if (std::exchange(busyTimeoutWasSet_, false)) {
         sqlite3_busy_handler(handle, onBusy, this);  // SQLite's own can't be cancelled
     }
-    check(result);
+    if (result != SQLITE_OK) {
+        noteSchemaChange();  // Before SQLite gives up, it reads the schema again.
+        throw explain(result);
+    }
     return Compiled(statement);
+}
+
+bool Session::refreshSchema() {
+    const std::uint64_t before = schemaChanges_;
+    distrustsSchema_ = false;
+    try {
+        constexpr int NameColumn = 1;
+        for (const std::string& schema : readTexts("PRAGMA database_list", NameColumn)) {
+            readTexts("SELECT 1 FROM " + inQuotes(schema) + ".sqlite_schema LIMIT 0", 0);
+        }
+    } catch (const Error&) {
+        // A locked file, perhaps. Whoever needs it will find out for himself.
+    }
+    return schemaChanges_ != before;
 }
 
 void Session::run(const char* sql) {
@@ -216,9 +237,13 @@ void Session::finishStepping(sqlite3_stmt* statement, int result, bool wasInTran
     if (result == SQLITE_DONE) {
         return;
     }
+    if (std::exchange(schemaHasChanged_, false)) {
+        throw SchemaChanged();
+    }
     Error error = explain(result);
     // After some failures, a cancelled write among them, SQLite gives up more than the statement.
     if (wasInTransaction && !inTransaction()) {
+        noteSchemaChange();
         error.text += "; the transaction was rolled back";
     }
     throw std::move(error);
@@ -273,6 +298,13 @@ int Session::onAccess(void* self, int action, const char* table, const char* col
     if (action == SQLITE_PRAGMA && column != nullptr && equalsIgnoringCase(table, "busy_timeout")) {
         session.busyTimeout_ = std::chrono::milliseconds(std::max(std::atoi(column), 0));
         session.busyTimeoutWasSet_ = true;
+    }
+    if (session.running_ != nullptr && sqlite3_stmt_busy(session.running_) == 0) {  // It is being compiled anew.
+        session.noteSchemaChange();
+        if (session.guard_ != nullptr && session.guard_->statement_ == session.running_) {
+            session.schemaHasChanged_ = true;
+            return SQLITE_DENY;
+        }
     }
     try {
         if (session.uses_ != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {

@@ -34,6 +34,9 @@ struct Caller {
     dqapi_stmt* statement;  ///< Null in a call of the connection itself.
 };
 
+/// Thrown by the step of a guarded statement; see `SchemaGuard`.
+struct SchemaChanged {};
+
 /// One SQLite connection with its transaction mode and error state. It may be opened again after it was closed.
 ///
 /// Threads: everything but `cancel`, `testAids` and `limitLockWaits` needs `mutex()`, which also stands in for SQLite's
@@ -63,6 +66,27 @@ public:
 
     /// Of all sessions, from now on; negative: no limit but the usual. Any thread.
     static void limitLockWaits(std::chrono::milliseconds duration);
+
+    /// Keeps SQLite from compiling `statement` anew by itself. When it has to, because the schema has changed, the step
+    /// throws `SchemaChanged` and has done nothing.
+    class SchemaGuard {
+    public:
+        SchemaGuard(Session& session, sqlite3_stmt* statement)
+            : session_(session), statement_(statement), outer_(std::exchange(session.guard_, this)) {}
+        ~SchemaGuard() { session_.guard_ = outer_; }
+        SchemaGuard(const SchemaGuard&) = delete;
+        SchemaGuard& operator=(const SchemaGuard&) = delete;
+
+        bool hasStepped() const { return hasStepped_; }
+
+    private:
+        friend class Session;
+
+        Session& session_;
+        sqlite3_stmt* statement_;
+        SchemaGuard* outer_;
+        bool hasStepped_ = false;
+    };
 
     std::recursive_mutex& mutex() { return mutex_; }
     TestAids& testAids() { return testAids_; }
@@ -97,6 +121,16 @@ public:
     /// Compiles the first statement of the NUL-terminated `sql` and moves `sql` behind it. Null when the text holds
     /// none. The columns that the statement uses are added to `uses`, if given.
     Compiled compile(const char*& sql, std::vector<ColumnUse>* uses = nullptr);
+    /// Rises with each change of the schema that the session gets to know of, and sometimes without one.
+    std::uint64_t schemaChanges() const { return schemaChanges_; }
+    void noteSchemaChange() { ++schemaChanges_; }
+    /// Has SQLite compare the schema that it knows with the one in the files, which it does by itself only when a
+    /// statement runs. Returns whether it has changed.
+    bool refreshSchema();
+    /// A statement was given up before it ran, perhaps because its parameters were described by an old schema.
+    void distrustSchema() { distrustsSchema_ = true; }
+    bool distrustsSchema() const { return distrustsSchema_; }
+
     /// Runs one of the library's own statements.
     void run(const char* sql);
     /// Runs one of the library's own queries, and returns the texts in the column with this index.
@@ -108,6 +142,9 @@ public:
     bool step(sqlite3_stmt* statement) {
         const bool wasInTransaction = sqlite3_get_autocommit(database_.get()) == 0;
         sqlite3_stmt* const outer = std::exchange(running_, statement);
+        if (guard_ != nullptr && guard_->statement_ == statement) {
+            guard_->hasStepped_ = true;
+        }
         const int result = sqlite3_step(statement);
         running_ = outer;
         if (result != SQLITE_ROW) {
@@ -165,6 +202,10 @@ private:
     Clock::time_point busySince_;
     sqlite3_stmt* running_ = nullptr;         ///< Set during `step`, which a callback may call again.
     std::vector<ColumnUse>* uses_ = nullptr;  ///< Set during `compile`.
+    SchemaGuard* guard_ = nullptr;
+    bool schemaHasChanged_ = false;  ///< For the guarded statement.
+    std::uint64_t schemaChanges_ = 0;
+    bool distrustsSchema_ = false;
     /// The views, triggers and WITH tables through which statements have read a column, spelled as they were there.
     std::set<std::string, std::less<>> readThrough_;
 

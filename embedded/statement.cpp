@@ -54,9 +54,23 @@ bool changesRows(FunctionCode code) {
 
 }  // namespace
 
-Statement::Statement(Session& session, Program program)
+std::unique_ptr<Statement> Statement::prepare(Session& session, const char* sql) {
+    const auto compile = [&] { return std::make_unique<Statement>(session, sql, compileProgram(session, sql)); };
+    try {
+        return compile();
+    } catch (const Error&) {
+        if (!session.refreshSchema()) {
+            throw;
+        }
+    }
+    return compile();
+}
+
+Statement::Statement(Session& session, const char* sql, Program program)
     : session_(session),
       sessionNumber_(session.number()),
+      sql_(sql),
+      schemaChanges_(session.schemaChanges()),
       functionCode_(program.functionCode),
       steps_(std::move(program.steps)),
       parameters_(std::move(program.parameters)),
@@ -112,11 +126,64 @@ void Statement::execute() {
     affectedRows_ = 0;
     parameters_.dropOutputs();
     rewind();
-    if (parameters_.areComplete(batchSize_)) {
+    if (!parameters_.areComplete(batchSize_)) {
+        cursor_.openEmpty();
+    } else if (hasRun_) {
         run();
     } else {
-        cursor_.openEmpty();
+        runFirstTime();
     }
+}
+
+/// SQLite compares the schema only when a statement runs. If another session has changed it, the parameters of this one
+/// have been described, and are converted, for columns that no longer exist.
+void Statement::runFirstTime() {
+    {
+        const Session::SchemaGuard guard(session_, firstStep());
+        try {
+            run();
+            hasRun_ = true;
+            return;
+        } catch (const SchemaChanged&) {
+        } catch (const Error&) {
+            hasRun_ = guard.hasStepped();
+            if (hasRun_ || !session_.refreshSchema()) {
+                throw;
+            }
+        }
+    }
+    compileAgain();
+    hasRun_ = true;
+    run();
+}
+
+void Statement::compileAgain() {
+    Program program = compileProgram(session_, sql_.c_str());
+    cursor_.close();
+    cursor_.describe(nullptr);
+    steps_ = std::move(program.steps);
+    parameters_.describeAgain(std::move(program.parameters));
+    schemaChanges_ = session_.schemaChanges();
+    rewind();
+}
+
+bool Statement::recycle() {
+    if (!hasRun_ && parameters_.count() > 0) {
+        session_.distrustSchema();
+    }
+    const bool isCommon = functionCode_ == FunctionCode::Select || changesRows(functionCode_);
+    if (!isCommon || steps_.size() > 1 || !isUpToDate()) {
+        return false;
+    }
+    parameters_.releaseInputs();
+    reset();
+    sqlite3_clear_bindings(firstStep());
+    cursor_.recycle();
+    setBatchSize(1);
+    setTimeout(0);
+    affectedRows_ = 0;
+    hasRun_ = false;
+    return true;
 }
 
 void Statement::run() {
@@ -131,6 +198,9 @@ void Statement::run() {
     if (functionCode_ == FunctionCode::Call) {
         call();
     } else {
+        if (functionCode_ == FunctionCode::Definition) {
+            session_.noteSchemaChange();
+        }
         const std::int64_t rows = batchSize_ > 1 ? writeBatch() : writeRow(0);
         affectedRows_ =
             static_cast<std::int32_t>(std::min<std::int64_t>(rows, std::numeric_limits<std::int32_t>::max()));

@@ -9,7 +9,10 @@ namespace embedded {
 /// A prepared SQL text with its parameters and its cursor. It needs the session's mutex, also to be destroyed.
 class Statement {
 public:
-    Statement(Session& session, Program program);
+    /// Compiles the text. Throws when that fails with the schema as it is now.
+    static std::unique_ptr<Statement> prepare(Session& session, const char* sql);
+
+    Statement(Session& session, const char* sql, Program program);
 
     /// Throws when the session that prepared the statement has been closed since.
     void requireConnected() const {
@@ -17,6 +20,12 @@ public:
             throw Error{NotConnected, "Not connected"};
         }
     }
+
+    const std::string& sql() const { return sql_; }
+    /// Whether it was compiled for the schema that the session knows now.
+    bool isUpToDate() const { return schemaChanges_ == session_.schemaChanges(); }
+    /// Makes it as it was when it was prepared. False when it is of no use for a `StatementCache`.
+    bool recycle();
 
     FunctionCode functionCode() const { return functionCode_; }
     Parameters& parameters() { return parameters_; }
@@ -41,6 +50,8 @@ private:
     void rewind();
     void startClock();
     void begin();
+    void runFirstTime();
+    void compileAgain();
     void run();
     void query();
     void call();
@@ -49,8 +60,10 @@ private:
 
     Session& session_;
     const std::int64_t sessionNumber_;
+    const std::string sql_;
+    std::uint64_t schemaChanges_;  ///< As the session counted them when this was compiled.
     const FunctionCode functionCode_;
-    const std::vector<Compiled> steps_;
+    std::vector<Compiled> steps_;
     std::size_t currentStep_ = 0;
     Parameters parameters_;
     Cursor cursor_;
@@ -58,6 +71,7 @@ private:
     std::int32_t timeout_ = 0;
     Session::Clock::time_point deadline_ = Session::NoDeadline;
     std::int32_t affectedRows_ = 0;
+    bool hasRun_ = false;  ///< Or has at least tried: then it was compiled for the schema of that time.
 };
 
 }  // namespace embedded

@@ -197,6 +197,24 @@ TEST_F(Statements, NeedsEveryInputAgainForEachExecution) {
     EXPECT_EQ(stmt.run(), failure(MissingParameter));
 }
 
+TEST_F(Statements, ATextThatIsPreparedAgainStartsAfresh) {
+    const char* const query = "SELECT ? || column1 FROM (VALUES (1), (2))";
+    {
+        const Prepared first(client, query);
+        ASSERT_TRUE(first.execute({"a"}) && vexel_fetch_next(first));
+        EXPECT_EQ(Prepared(client, query).run({"b"}), "b1;b2");  // while the first is in use
+        Slots texts(A_STRING, 1, 2);
+        first.bindColumn(0, texts);
+        vexel_set_rowset_size(first, 2);
+        vexel_set_batch_size(first, 2);
+        vexel_send_param_data(first, 0, "c", 1);
+    }
+    const Prepared again(client, query);
+    EXPECT_EQ(columnInfo(again, 0).type, A_STRING);
+    EXPECT_EQ(again.run(), failure(MissingParameter));
+    EXPECT_EQ(again.run({"d"}), "d1;d2");
+}
+
 TEST_F(Statements, StoresAllRowsOfABatchOrNone) {
     const Prepared insert(client, "INSERT INTO t (id, name) VALUES (?, ?)");
     const auto insertThree = [&](int first, int second, int third) {
