@@ -20,7 +20,7 @@ const INTEGER = '6 496';
 const AS_ARRAYS = { rowsAsArray: true };
 const LONG_TEXT = 'x'.repeat(30000); // longer than the buffer of a text whose size isn't known
 
-/** All rows of a cursor, by `getValues` or value by value. */
+/** All rows of a cursor. */
 async function readByCursor(run, connection, sql) {
     const resultSet = await run(connection.prepare(sql), 'execQuery');
     const rows = [];
@@ -65,9 +65,12 @@ testBothWays('a number may be wider than its native type', async (t, run) => {
 
 testBothWays('a fetch that brings no row is not the end, and repeats no row', async (t, run) => {
     const connection = connect(t);
-    for (const type of [INTEGER, '6 456']) {
-        const query = `column ${type} 4 1 2 3 4 5 6 7`;
-        const expected = [1, 2, 3, 4, 5, 6, 7].map((number) => [number]);
+    const numbers = `column ${INTEGER} 4 1 2 3 4 5 6 7`;
+    const beforeLob = `${numbers}\ncolumn ${CLOB} 0 a b c d e f g`; // so that no column is bound
+    for (const [query, expected] of [
+        [numbers, [[1], [2], [3], [4], [5], [6], [7]]],
+        [beforeLob, [[1, 'a'], [2, 'b'], [3, 'c'], [4, 'd'], [5, 'e'], [6, 'f'], [7, 'g']]],
+    ]) {
         assert.deepEqual(await run(connection, 'exec', query, [], AS_ARRAYS), expected);
         assert.deepEqual(await readByCursor(run, connection, query), expected);
     }
