@@ -93,7 +93,8 @@ std::optional<Reply> Distribution::serve(const Request& request) {
 ReplyPart Distribution::start() {
     if (m_token.empty()) {
         const Bytes token = randomBytes(kTokenSize);
-        m_landscape.transactions.use([&](auto& transactions) { transactions[token]; });
+        m_landscape.transactions.use(
+            [&](auto& transactions) { transactions[token] = std::make_shared<JoinedTransaction>(); });
         join(token);
     }
     m_transaction.beginWrite();
@@ -117,7 +118,8 @@ void Distribution::join(const Bytes& token) {
         if (!transactions.contains(token)) {
             refuse("no transaction has this token");
         }
-        transactions[token].members[m_session.record().connectionId] = m_session.weak_from_this();
+        m_joined = transactions[token];
+        m_joined->members[m_session.record().connectionId].session = m_session.weak_from_this();
     });
     m_token = token;
 }
@@ -128,21 +130,37 @@ void Distribution::joinAsCoordinator() {
         return;
     }
     const Option* const primary = findOption(m_session.record().sessionContext, 1);
-    const auto transactions = m_landscape.transactions.copy();
-    const auto found = std::ranges::find_if(transactions, [&](const auto& one) {
-        return transactions.size() == 1 ||
-               (primary != nullptr && one.second.members.contains(static_cast<std::int32_t>(primary->number)));
+    const Bytes token = m_landscape.transactions.use([&](auto& transactions) {
+        const auto found = std::ranges::find_if(transactions, [&](const auto& one) {
+            return transactions.size() == 1 ||
+                   (primary != nullptr && one.second->members.contains(static_cast<std::int32_t>(primary->number)));
+        });
+        return found != transactions.end() ? found->first : Bytes();
     });
-    if (found == transactions.end()) {
+    if (token.empty()) {
         refuse("there is no distributed transaction to commit");
     }
-    join(found->first);
+    join(token);
 }
 
-bool Distribution::hasLostMember() {
-    return !m_token.empty() && m_landscape.transactions.use([this](auto& transactions) {
-        return transactions.contains(m_token) && transactions[m_token].hasLostMember;
+bool Distribution::decideToCommit() {
+    return m_landscape.transactions.use([this](auto&) {
+        if (m_joined == nullptr) {
+            return true;
+        }
+        m_joined->isCommitted =
+            !m_joined->hasLostMember && std::ranges::none_of(m_joined->members, [this](const auto& one) {
+                return one.second.awaitsLobs && one.first != m_session.record().connectionId;
+            });
+        return m_joined->isCommitted;
     });
+}
+
+void Distribution::noteLobs(bool awaitsLobs) {
+    if (m_joined != nullptr) {
+        m_landscape.transactions.use(
+            [&](auto&) { m_joined->members[m_session.record().connectionId].awaitsLobs = awaitsLobs; });
+    }
 }
 
 bool Distribution::hasPreparedWork() {
@@ -157,28 +175,33 @@ void Distribution::end(Fate fate) {
     }
     auto ended = m_landscape.transactions.use([this](auto& transactions) { return transactions.extract(m_token); });
     m_token.clear();
+    m_joined.reset();
     if (ended) {
-        ended.mapped().members.erase(m_session.record().connectionId);
-        for (const auto& member : ended.mapped().members) {
-            m_followers.emplace_back(member.second, fate);
+        ended.mapped()->members.erase(m_session.record().connectionId);
+        for (const auto& [id, member] : ended.mapped()->members) {
+            m_followers.emplace_back(member.session, fate);
         }
     }
 }
 
-void Distribution::leave() {
+bool Distribution::leave() {
     m_landscape.branches.use([this](auto& branches) {
         std::erase_if(branches, [this](const auto& one) {
             return one.second.state != State::Prepared && one.second.session.lock().get() == &m_session;
         });
     });
-    m_landscape.transactions.use([this](auto& transactions) {
-        if (const auto found = transactions.find(std::exchange(m_token, {})); found != transactions.end()) {
-            found->second.hasLostMember = found->second.hasLostMember || m_transaction.isWriting();
-            found->second.members.erase(m_session.record().connectionId);
-            if (found->second.members.empty()) {
-                transactions.erase(found);
-            }
+    return m_landscape.transactions.use([this](auto& transactions) {
+        const Bytes token = std::exchange(m_token, {});
+        const std::shared_ptr<JoinedTransaction> joined = std::exchange(m_joined, nullptr);
+        if (joined == nullptr || joined->isCommitted) {
+            return joined != nullptr;
         }
+        joined->hasLostMember = joined->hasLostMember || m_transaction.isWriting();
+        joined->members.erase(m_session.record().connectionId);
+        if (joined->members.empty()) {
+            transactions.erase(token);
+        }
+        return false;
     });
 }
 

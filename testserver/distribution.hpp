@@ -25,8 +25,12 @@ public:
     /// Joins the transaction whose token the part holds.
     void join(const RequestPart& part);
 
-    /// Whether a session of the joined transaction has gone, and its writes with it.
-    bool hasLostMember();
+    /// Says of the joined transaction that it is committed, unless a member has gone with its writes or still awaits
+    /// the data of a LOB. Returns whether the session may commit.
+    bool decideToCommit();
+
+    /// Tells the joined transaction whether the session awaits the data of a LOB.
+    void noteLobs(bool awaitsLobs);
 
     /// Whether the session has written for a branch that is prepared.
     bool hasPreparedWork();
@@ -34,8 +38,8 @@ public:
     /// The session's transaction has ended, and all that have joined it must follow.
     void end(Fate fate);
 
-    /// The session goes without having ended its transaction.
-    void leave();
+    /// The session goes without having ended its transaction. Returns whether that is committed all the same.
+    bool leave();
 
     std::vector<Follower> takeFollowers() { return std::exchange(m_followers, {}); }
 
@@ -50,7 +54,8 @@ private:
     Session& m_session;
     Landscape& m_landscape;
     Transaction& m_transaction;
-    Bytes m_token;  // empty unless its transaction is a joined one
+    Bytes m_token;                                // empty unless its transaction is a joined one
+    std::shared_ptr<JoinedTransaction> m_joined;  // the same; its lock is that of all of them
     std::vector<Follower> m_followers;
 };
 

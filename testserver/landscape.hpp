@@ -33,8 +33,14 @@ private:
 
 /// A transaction in which several sessions write.
 struct JoinedTransaction {
-    std::map<std::int32_t, std::weak_ptr<Session>> members;  ///< By their connection ids.
+    struct Member {
+        std::weak_ptr<Session> session;
+        bool awaitsLobs = false;
+    };
+
+    std::map<std::int32_t, Member> members;  ///< By their connection ids.
     bool hasLostMember = false;
+    bool isCommitted = false;  ///< From here on a member that goes commits, too.
 };
 
 /// A branch of an outside transaction manager. Its work is that of the transaction of the session that has started it.
@@ -53,7 +59,7 @@ struct Landscape {
     Guarded<std::set<std::pair<std::string, Bytes>>> cookies;
 
     /// By their tokens.
-    Guarded<std::map<Bytes, JoinedTransaction>> transactions;
+    Guarded<std::map<Bytes, std::shared_ptr<JoinedTransaction>>> transactions;
 
     /// By the 140 bytes of their XIDs, which have zeros behind the branch qualifier.
     Guarded<std::map<Bytes, Branch>> branches;

@@ -70,11 +70,17 @@ void Session::detach(const Line& line) {
     }
     m_shared.sessions.remove(shared_from_this());
     const auto lock = use(line);
-    m_distribution.leave();
+    const bool isCommitted = m_distribution.leave();
     m_statements.clear();
     if (m_distribution.hasPreparedWork()) {
         m_shared.sessions.keep(shared_from_this());
     } else {
+        try {
+            if (isCommitted) {
+                m_transaction.commit();
+            }
+        } catch (const SqlError&) {  // It has rolled back, and there is nobody left to hear of it.
+        }
         m_database.close();
         m_transaction.rollback();
     }
@@ -165,6 +171,7 @@ std::optional<Reply> Session::serve(const Work& work) {
     if (!isAside(type)) {
         finishTransaction(work, *reply);
         addSessionParts(*reply);
+        m_distribution.noteLobs(m_statements.hasUnfinishedLobs());
     }
     noteRecord();
     return reply;
@@ -229,13 +236,14 @@ void Session::commit() {
         m_transaction.rollback();
         throw SqlError({kGeneralError, "a LOB has not had its last data, and the transaction is rolled back"});
     }
-    if (m_distribution.hasLostMember()) {
+    if (m_mustRollBack) {
+        return;
+    }
+    if (!m_distribution.decideToCommit()) {
         m_transaction.rollback();
-        throw SqlError({kGeneralError, "a session of the transaction has gone, and it is rolled back"});
+        throw SqlError({kGeneralError, "a session of the transaction has gone or awaits a LOB, and it is rolled back"});
     }
-    if (!m_mustRollBack) {
-        m_transaction.commit();
-    }
+    m_transaction.commit();
 }
 
 void Session::setSchema(const std::string& name) {

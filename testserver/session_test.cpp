@@ -588,7 +588,7 @@ TEST_F(TestSessions, ServeGeneratedLobsAndSwitchUsersByTheirPasswords) {
 
 TEST(Systems, EndAJoinedTransactionOnAllServers) {
     CheckedSystem system(2, sessionSettings());
-    system.execute("CREATE TABLE T (ID INT)");
+    system.execute("CREATE TABLE T (ID INT); CREATE TABLE L (A NCLOB)");
     RawClient first(system[0]);
     RawClient second(system[1]);
     EXPECT_EQ(second.logon->part(PartKind::Topology).arguments, 2);
@@ -606,6 +606,12 @@ TEST(Systems, EndAJoinedTransactionOnAllServers) {
     first.ask(MessageType::Rollback);
     writeOnBoth();
     second.ask(MessageType::XaCommit);
+    writeOnBoth();
+    second.prepare("INSERT INTO L VALUES (?)");
+    second.execute("1a00 00000000 00000000");
+    Received refusal = first.ask(MessageType::Commit);
+    EXPECT_NE(refusal.error(), 0) << "the other session awaits a LOB";
+    EXPECT_EQ(refusal.flags(), kRolledBack);
     writeOnBoth();
     system[1].stop();
     system[1].start();
