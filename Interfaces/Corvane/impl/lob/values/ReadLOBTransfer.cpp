@@ -180,7 +180,7 @@ private:
         if (!m_isBinary && m_target.hostType == CORVANE_HOSTTYPE_BINARY) {
             // Pieces end with whole characters, so only the difference of two numbers tells how long one is.
             const bool isKnown = m_lob.m_bytesBefore != UNKNOWN && m_lob.m_bytesBefore < m_lob.m_byteSize;
-            return isKnown ? m_lob.m_byteSize - m_lob.m_bytesBefore : CORVANE_NO_TOTAL;
+            return isKnown ? m_lob.m_byteSize - m_lob.m_bytesBefore : static_cast<long long>(CORVANE_NO_TOTAL);
         }
         if (!m_isBinary && (m_encoding == UC::UTF8 || m_encoding == UC::CESU8)) {
             return CORVANE_NO_TOTAL;
