@@ -66,6 +66,25 @@ PI_Retcode OptionList::closeGap() noexcept {
     return PI_OK;
 }
 
+PI_Retcode OptionList::replaceCurrent(Segment& segment, std::uint8_t id, const OptionValue& value,
+                                      bool inFront) noexcept {
+    std::uint32_t oldSize = 0;
+    std::uint64_t newSize = 0;
+    if (!measure(value, newSize) || (!inFront && sizeAt(m_position, oldSize) != PI_OK)) {
+        return PI_NOT_OK;
+    }
+    const auto start = static_cast<std::uint32_t>(m_position);
+    const std::int64_t change = static_cast<std::int64_t>(newSize) - oldSize;
+    if (const PI_Retcode result = segment.ResizePart(*this, start, change); result != PI_OK) {
+        return result;
+    }
+    const std::uint32_t length = getBufferLength();
+    setLength(start);
+    writeOption(id, value);
+    setLength(length);
+    return PI_OK;
+}
+
 bool OptionList::measure(const OptionValue& value, std::uint64_t& size) noexcept {
     const std::uint64_t length = isString(value.m_type) ? value.m_number : 0;
     if (length > OptionValue::MAX_LENGTH) {

@@ -16,7 +16,7 @@
 #include <initializer_list>
 #include <span>
 
-#include "protocol/Part.hpp"
+#include "protocol/Segment.hpp"
 
 namespace Communication::Protocol {
 
@@ -94,6 +94,8 @@ protected:
     PI_Retcode sizeAt(std::int64_t position, std::uint32_t& size) const noexcept;
     /// Makes the option at `position` the current one and the first of its list; whether it exists.
     bool startAt(std::int64_t position) noexcept;
+    /// Writes an option over the current one, or in front of it, and makes `segment` fit.
+    PI_Retcode replaceCurrent(Segment& segment, std::uint8_t id, const OptionValue& value, bool inFront) noexcept;
     /// Moves what follows the current option over it, and leaves zeros at the end of the data.
     PI_Retcode closeGap() noexcept;
     /// Steps on in a list of `count` options.
@@ -175,6 +177,21 @@ public:
         const PI_Retcode result = this->closeGap();
         if (result == PI_OK) {
             this->setArgumentCount(this->getArgumentCount() - 1);
+        }
+        return result;
+    }
+
+    /// Puts an option in place of the one with its id, whatever its length was, or in front of all when there is none.
+    /// The part must be closed, and grows or shrinks within `segment`. Fails as `addOption` does, and changes nothing
+    /// then.
+    PI_Retcode replaceOption(Segment& segment, Enum id, const OptionValue& value) noexcept {
+        const bool isNew = findOption(id) != PI_OK;
+        if (isNew) {
+            firstOption();
+        }
+        const PI_Retcode result = this->replaceCurrent(segment, static_cast<std::uint8_t>(id), value, isNew);
+        if (result == PI_OK && isNew) {
+            this->incrementArgumentCount();
         }
         return result;
     }

@@ -74,6 +74,36 @@ void Segment::ClosePart(Part& part) {
     }
 }
 
+PI_Retcode Segment::ResizePart(Part& part, std::uint32_t offset, std::int64_t change) noexcept {
+    const std::uint32_t oldLength = part.getBufferLength();
+    const auto newLength = static_cast<std::uint32_t>(oldLength + change);
+    const auto shift = static_cast<std::int64_t>(padded(newLength)) - static_cast<std::int64_t>(padded(oldLength));
+    const std::uint32_t packetLength = PacketLayout::VarpartLength::get(m_rawPacket);
+    if (packetLength + shift > PacketLayout::VarpartSize::get(m_rawPacket)) {
+        return PI_BUFFER_FULL;
+    }
+
+    unsigned char* const data = bytesOf(part.getRawPart()) + PART_HEADER_SIZE;
+    unsigned char* const next = data + padded(oldLength);
+    unsigned char* const end = bytesOf(m_rawPacket) + PACKET_HEADER_SIZE + packetLength;
+    const auto moveRest = [&] { std::memmove(next + shift, next, end - next); };
+    const auto moveTail = [&] {
+        const std::uint32_t tail = offset + static_cast<std::uint32_t>(change < 0 ? -change : 0);
+        std::memmove(data + tail + change, data + tail, oldLength - tail);
+    };
+    if (shift > 0) {
+        moveRest();
+        moveTail();
+    } else {
+        moveTail();
+        moveRest();
+    }
+    part.setLength(newLength);
+    std::memset(data + newLength, 0, padded(newLength) - newLength);
+    SetLength(static_cast<std::uint32_t>(getLength() + shift));
+    return PI_OK;
+}
+
 PI_Retcode Segment::AddResultSetIDPart(const Identifier& id) {
     return addArgumentPart(PartKindEnum::RESULTSETID, id, sizeof id) ? PI_OK : refusal(PI_NOT_OK, PI_BUFFER_FULL);
 }

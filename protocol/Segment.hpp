@@ -42,6 +42,10 @@ public:
     Part AddPart(PartKindEnum kind, std::uint64_t minimumDataSize = 0) noexcept;
     /// Pads the open part with zeros and counts its data in the lengths. Does nothing for a null part.
     void ClosePart(Part& part);
+    /// Inserts `change` bytes at `offset` of a closed part's data, or takes as many out there when it is negative. The
+    /// parts that follow move, and views of them are stale. Only for the packet's last segment. `PI_BUFFER_FULL`
+    /// without room.
+    PI_Retcode ResizePart(Part& part, std::uint32_t offset, std::int64_t change) noexcept;
 
     // Whole parts of one id: `PI_NOT_OK` for a null view, `PI_BUFFER_FULL`, `PI_TOO_MANY_PARTS`.
     PI_Retcode AddResultSetIDPart(const Identifier& id);

@@ -6,7 +6,9 @@
 #include "protocol/ErrorPart.hpp"
 #include "protocol/LOBParts.hpp"
 #include "protocol/MetadataParts.hpp"
+#include "protocol/Packet.hpp"
 #include "protocol/ParametersPart.hpp"
+#include "protocol/ReplyOptionParts.hpp"
 #include "protocol/RoutingParts.hpp"
 #include "protocol/SessionParts.hpp"
 #include "protocol/StatementParts.hpp"
@@ -283,6 +285,45 @@ TEST(ResultSetOptions, AreWrittenBothOrNotAtAll) {
     part.getLastRefreshTimestamp(timestamp);
     part.getMaxAge(maxAge);
     EXPECT_EQ(std::tuple(maxAge, timestamp), std::tuple(UINT32_MAX, 7U));
+}
+
+TEST(StatementContext, AnOptionOfAnyLengthFitsIntoAFinishedRequest) {
+    using Id = StatementContextEnum;
+    const Identifier id = {1, 2, 3, 4, 5, 6, 7, 8};
+    for (const std::size_t before : {0, 2, 30}) {
+        for (const std::size_t after : {1, 2, 9, 31, 200}) {
+            alignas(8) unsigned char buffer[512];
+            RequestPacket packet(reinterpret_cast<RawPacket*>(buffer));
+            packet.reset(sizeof buffer);
+            RequestSegment segment = packet.addSegment(MessageTypeEnum::EXECUTE);
+            StatementContextPart part(segment.AddPart(PartKindEnum::STATEMENT_CONTEXT));
+            if (before != 0) {
+                part.addCountedOption(Id::StatementSequenceInfo, OptionValue::Binary(buffer, before));
+            }
+            part.addCountedOption(Id::QueryTimeout, OptionValue::BigInt(9));
+            segment.ClosePart(part);
+            segment.AddStatementIDPart(id);
+
+            const std::string sequence(after, 's');
+            const auto value = OptionValue::Binary(sequence.data(), after);
+            ASSERT_EQ(part.replaceOption(segment, Id::StatementSequenceInfo, value), PI_OK);
+            EXPECT_TRUE(packet.validate(static_cast<std::uint32_t>(packet.getLength()), false));
+            StatementContextPart context(segment.FindPart(PartKindEnum::STATEMENT_CONTEXT));
+            std::uint32_t length = 0;
+            const char* const text = context.getStringOption(Id::StatementSequenceInfo, length);
+            EXPECT_EQ(std::string_view(text, length), sequence);
+            EXPECT_EQ(context.getArgumentCount(), 2);
+            ASSERT_EQ(context.findOption(Id::QueryTimeout), PI_OK);
+            EXPECT_EQ(context.getOptionBigIntValue(), 9);
+            Identifier found = {};
+            StatementIDPart(segment.FindPart(PartKindEnum::STATEMENTID)).getStatementID(found);
+            EXPECT_EQ(std::string_view(reinterpret_cast<char*>(found), 8), "\1\2\3\4\5\6\7\10");
+
+            const std::string tooLong(500, 'l');
+            EXPECT_EQ(part.replaceOption(segment, Id::StatementSequenceInfo, OptionValue::Binary(tooLong.data(), 500)),
+                      PI_BUFFER_FULL);
+        }
+    }
 }
 
 TEST(StatementParts, CommandInfoAndFetchPositionAreReadFromTheCurrentOption) {

@@ -885,6 +885,8 @@ private:
     Corvane_Retcode passModesTo(std::int32_t id);
     Corvane_Retcode changeMode(const char* sql, const SettingTarget& target, bool& setting, bool on);
 
+    bool makeRoomForStatementContext(RequestPacket& request, RequestSegment& segment,
+                                     Communication::Protocol::Part& part, Diagnostics& diagnostics);
     Corvane_Retcode addStatementContextLate(RequestPacket& request, Diagnostics& diagnostics);
 
     /// Leaves the diagnostics alone, and throws `zemtc::bad_alloc`.

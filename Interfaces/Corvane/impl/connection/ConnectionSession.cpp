@@ -457,7 +457,6 @@ Corvane_Retcode Connection::updateStatementContextInRequest(RequestPacket& reque
         return m_statementContext.empty() ? CORVANE_OK : addStatementContextLate(request, diagnostics);
     }
 
-    constexpr const char* FAILED = "INTERNAL ERROR: FAILED TO UPDATE StatementContext PART IN REQUEST PACKET";
     std::uint32_t length = 0;
     part.getStringOption(ContextOption::StatementSequenceInfo, length);
     if (length == m_statementContext.size()) {
@@ -470,28 +469,39 @@ Corvane_Retcode Connection::updateStatementContextInRequest(RequestPacket& reque
         return CORVANE_OK;
     }
 
-    if (length == 0) {
-        TRACE_LINE(this, SQL_ERROR, FAILED << " rc=100");
-    } else {
-        TRACE_LINE(this, SQL_ERROR,
-                   FAILED << " size in packet: " << length << ", size in conn: " << m_statementContext.size());
+    RequestSegment segment = request.getFirstSegment();
+    if (!makeRoomForStatementContext(request, segment, part, diagnostics)) {
+        return CORVANE_NOT_OK;
     }
-    diagnostics.errors.setRuntimeError(
-        *this, ErrorCode::InternalError,
-        length == 0 ? "request packet has StatementContext and no StatementSequenceInfo but needs StatementSequenceInfo"
-                    : "StatementSequenceInfo in request packet has invalid size");
-    return CORVANE_NOT_OK;
+    const auto sequence =
+        Communication::Protocol::OptionValue::Binary(m_statementContext.data(), m_statementContext.size());
+    if (part.replaceOption(segment, ContextOption::StatementSequenceInfo, sequence) != PI_OK) {
+        TRACE_LINE(this, SQL_ERROR, "INTERNAL ERROR: FAILED TO UPDATE StatementContext PART IN REQUEST PACKET");
+        diagnostics.errors.setRuntimeError(*this, ErrorCode::PacketExhausted);
+        return CORVANE_NOT_OK;
+    }
+    return CORVANE_OK;
+}
+
+bool Connection::makeRoomForStatementContext(RequestPacket& request, RequestSegment& segment, Part& part,
+                                             Diagnostics& diagnostics) {
+    constexpr std::uint32_t ROOM_BESIDE_SEQUENCE = 512;
+    const std::uint64_t room = ROOM_BESIDE_SEQUENCE + m_statementContext.size();
+    if (segment.getRemainingBytes() >= room) {
+        return true;
+    }
+    TRACE_LINE(this, SQL_DEBUG, "RESIZING PACKET TO MAKE SPACE FOR StatementSequenceInfo");
+    if (request.resizePacket(segment, part, room, this, diagnostics)) {
+        return true;
+    }
+    TRACE_LINE(this, SQL_ERROR, "RESIZING PACKET FOR StatementSequenceInfo FAILED");
+    return false;
 }
 
 Corvane_Retcode Connection::addStatementContextLate(RequestPacket& request, Diagnostics& diagnostics) {
-    constexpr std::uint32_t ROOM = 512;
     RequestSegment segment = request.getFirstSegment();
-    if (segment.getRemainingBytes() < ROOM) {
-        TRACE_LINE(this, SQL_DEBUG, "RESIZING PACKET TO MAKE SPACE FOR StatementSequenceInfo");
-        if (Part none; !request.resizePacket(segment, none, ROOM, this, diagnostics)) {
-            TRACE_LINE(this, SQL_ERROR, "RESIZING PACKET FOR StatementSequenceInfo FAILED");
-            return CORVANE_NOT_OK;
-        }
+    if (Part none; !makeRoomForStatementContext(request, segment, none, diagnostics)) {
+        return CORVANE_NOT_OK;
     }
     TRACE_LINE(this, SQL_DEBUG, "ADDING StatementContextPart TO requestPacket");
     if (!request.addStatementContextPart(segment, *this, /*queryTimeout=*/0, /*fullCompile=*/false)) {

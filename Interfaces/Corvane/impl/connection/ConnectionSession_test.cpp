@@ -119,9 +119,10 @@ TEST_F(SessionTest, RequestThatWasBuiltEarlierLeavesWithTheNewestSequence) {
                     addsPart(ReplyPart::options(PartKind::StatementContext, {Option::binary(1, sequence)})));
         connection->commit();
     };
-    const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"", "new", "new"}, {"old", "new", "new"}, {"old", "longer", nullptr}};
-    for (const auto& [before, after, expected] : cases) {
+    const std::string longer(600, 'l');
+    const std::pair<std::string, std::string> cases[] = {{"", "new"},     {"", longer},    {"old", "new"},
+                                                         {"old", longer}, {longer, "new"}, {"former", "newest one"}};
+    for (const auto& [before, after] : cases) {
         ASSERT_EQ(connect(), CORVANE_OK);
         reportSequence(before);
         RequestPacket request(internal());
@@ -132,12 +133,8 @@ TEST_F(SessionTest, RequestThatWasBuiltEarlierLeavesWithTheNewestSequence) {
         reportSequence(after);
 
         const Corvane_Retcode result = internal().vexaexecute(id, request, reply, head.flags, internal().diagnostics());
-        if (expected == nullptr) {
-            EXPECT_EQ(result, CORVANE_NOT_OK);
-            EXPECT_THAT(errorOf(connection), testing::EndsWith("has invalid size"));
-        } else {
-            EXPECT_EQ(server.journal().requests().back().options(PartKind::StatementContext).at(0).text, expected);
-        }
+        EXPECT_EQ(result, CORVANE_OK) << errorOf(connection);
+        EXPECT_EQ(server.journal().requests().back().options(PartKind::StatementContext).at(0).text, after);
     }
 }
 
