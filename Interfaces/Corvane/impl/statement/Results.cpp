@@ -34,6 +34,10 @@ ResultSet::Origin originOf(const Statement& statement, const Protocol::Part& opt
     return origin;
 }
 
+bool isRows(Protocol::PartKind kind) noexcept {
+    return kind == Kind::RESULTSET || kind == Kind::COLUMN_RESULT || kind == Kind::ROWSLOTIMAGE_RESULT;
+}
+
 /// Runs a step of cleaning up, of whose failure nobody is to be told. The server frees what is left with the session.
 template <class Step>
 void quietly(Statement& statement, const Step& step) noexcept {
@@ -51,13 +55,24 @@ Results::Results(Statement& statement) noexcept
 
 Results::~Results() = default;
 
-// Fills `m_parts`. Rows and options belong to the id before them; the n-th metadata describes the n-th id.
+// Fills `m_parts`. The n-th metadata describes the n-th id, and options belong to the id before them. An id part may
+// hold several ids: then all or none of them have rows after it. Where every id has rows, their order alone tells whose
+// they are, also when they come first.
 Results::Layout Results::sort(const ReplyContents& reply) {
     Layout layout;
+    std::size_t rowsCount = 0;
+    std::size_t firstOfPart = 0;  // of the ids in the latest id part
+    std::size_t rowsOfPart = 0;   // since then
+    const auto endPart = [&] {
+        layout.isSound &= rowsOfPart == 0 || rowsOfPart == m_parts.size() - firstOfPart;
+        firstOfPart = m_parts.size();
+        rowsOfPart = 0;
+    };
     m_parts.clear();
     reply.forEachPart([&](const Protocol::Part& part) {
         switch (part.getPartKind()) {
         case Kind::RESULTSETID: {
+            endPart();
             Protocol::ResultSetIDPart ids(part);
             Parts parts;
             parts.id.connectionID = reply.connectionID;
@@ -70,16 +85,25 @@ Results::Layout Results::sort(const ReplyContents& reply) {
         case Kind::RESULTSET:
         case Kind::COLUMN_RESULT:
         case Kind::ROWSLOTIMAGE_RESULT:
-            if (m_parts.empty() || m_parts.back().rows.isValid()) {
-                layout.isSound = false;
-            } else {
-                m_parts.back().rows = part;
+            if (const std::size_t owner = firstOfPart + rowsOfPart; owner < m_parts.size()) {
+                m_parts[owner].rows = part;
             }
+            ++rowsOfPart;
+            ++rowsCount;
             break;
         case Kind::RESULTSETOPTIONS: (m_parts.empty() ? layout.leadingOptions : m_parts.back().options) = part; break;
         default: break;
         }
     });
+    endPart();
+    if (!layout.isSound && rowsCount == m_parts.size()) {
+        layout.isSound = true;
+        reply.forEachPart([&, owner = m_parts.begin()](const Protocol::Part& part) mutable {
+            if (isRows(part.getPartKind())) {
+                (owner++)->rows = part;
+            }
+        });
+    }
     if (reply.resultSetMetadata.isValid()) {
         reply.forEachPart([&](const Protocol::Part& part) {
             if (part.getPartKind() == Kind::RESULTSETMETADATA && layout.metadataCount++ < m_parts.size()) {
