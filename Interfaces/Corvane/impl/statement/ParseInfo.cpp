@@ -202,6 +202,9 @@ bool ParseInfo::takeRouting(const ReplyContents& reply) {
     if (!reply.hasRouting) {
         return false;
     }
+    zemtc::set<Target> former(getConnection().getAllocator());
+    former.swap(m_locations);
+    const std::uint32_t formerIndex = m_locationIndex;
     bool hasPartitions = false;
     reply.forEachPart([&](const Protocol::Part& part) {
         if (part.getPartKind() == Protocol::PartKindEnum::PARTITION_INFO) {
@@ -210,6 +213,9 @@ bool ParseInfo::takeRouting(const ReplyContents& reply) {
             handleTableLocation(part);
         }
     });
+    if (m_locations == former) {  // each server on which the statement is prepared names them anew
+        m_locationIndex = formerIndex;
+    }
     traceRouting(reply.connectionID);
     return true;
 }
