@@ -142,8 +142,8 @@ Corvane_Retcode Connection::doDisconnect() {
             return true;
         }
         SessionCookiePart part(segment.AddPart(PartKindEnum::SESSION_COOKIE));
-        if (part.addCountedOption(SessionCookieEnum::Cookie, OptionValue::Binary(cookie.bytes, SessionCookie::SIZE)) !=
-            PI_OK) {
+        const auto* const text = reinterpret_cast<const char*>(cookie.bytes);
+        if (part.addCountedOption(SessionCookieEnum::Cookie, OptionValue::String(text, SessionCookie::SIZE)) != PI_OK) {
             m_diag.errors.setRuntimeError(*this, ErrorCode::RequestBuildFailed, "unable to add SessionCookie part");
             return false;
         }
