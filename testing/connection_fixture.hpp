@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <concepts>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <string>
@@ -35,9 +36,13 @@ std::string errorOf(Item& item) {
     return errorOf(item.error());
 }
 
-/// A server that knows DEMO with Secret1, takes the cheapest logon and lets the client ask for any connect option.
+/// A server that knows DEMO with Secret1, takes the cheapest logon and lets the client ask for any connect option. With
+/// TALVO_OTHER_SERVER in the environment, its replies have other forms wherever servers may differ.
 inline testserver::Settings quickServer() {
     testserver::Settings settings;
+    if (std::getenv("TALVO_OTHER_SERVER") != nullptr) {
+        settings.forms = {.sequenceSizes = {40, 8, 300}, .joinsResultIds = true, .putsRowsFirst = true};
+    }
     settings.users.push_back({"DEMO", "Secret1", {testserver::kScramSha256}});
     settings.expectsPlainConnectOptions = false;
     return settings;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "testserver/logon_checks.hpp"
+#include "testserver/text.hpp"
 
 namespace testserver {
 namespace {
@@ -39,7 +40,13 @@ Number randomId() {
     return (load<Number>(randomBytes(sizeof(Number)), 0) & std::numeric_limits<Number>::max()) | 1;
 }
 
-/// The parameters of a request's AUTHENTICATION part, and where they stand. None when it is missing or malformed.
+Bytes onWire(const std::string& text) {
+    Bytes room;
+    return Bytes(toCesu8(text, room));
+}
+
+/// The parameters of a request's AUTHENTICATION part, and where they stand. None when it is missing or malformed. The
+/// first is a user's name, and here in UTF-8.
 struct Message {
     Parameters parameters;
     std::size_t offset = at::firstPart;
@@ -53,6 +60,9 @@ Message readMessage(const Request& request, Findings& findings) {
     std::optional<Parameters> parameters = decodeParameters(part->data);
     if (!parameters) {
         findings.add(part->dataOffset(), "the logon message", "malformed", "one collection of parameters");
+    } else if (!parameters->empty()) {
+        Bytes room;
+        parameters->front() = Bytes(toUtf8(parameters->front(), room));
     }
     return {std::move(parameters).value_or(Parameters()), part->dataOffset()};
 }
@@ -155,8 +165,8 @@ Options connectOptions(const SessionRecord& session, const Options& asked, const
         options.push_back(Option::boolean(30, option->number != 0));
     }
     if (const Option* const option = findOption(asked, 53)) {
-        options.push_back(
-            Option::integer(53, static_cast<std::int32_t>(option->number & (kFeatures | settings.features))));
+        const std::int64_t known = option->number | feature::sessionContextOnSecondary;
+        options.push_back(Option::integer(53, static_cast<std::int32_t>(known & (kFeatures | settings.features))));
     }
     options.push_back(Option::boolean(24, true));  // internal tables, also as parameters
     options.push_back(Option::boolean(31, true));  // fast data access, without which there are none
@@ -252,7 +262,7 @@ std::optional<Bytes> Logon::takeToken(Attempt& attempt, const Bytes& token) cons
         return std::nullopt;
     }
     attempt.user = user->name;
-    return user->name;
+    return onWire(user->name);
 }
 
 std::optional<Bytes> Logon::challengeForCertificate(Attempt& attempt) const {
@@ -307,7 +317,7 @@ std::optional<Logon::Admission> Logon::judge(const Attempt& attempt, const Param
         if (password) {
             m_shared.journal.noteSecret(connection, *password);
         }
-        if (password != findUser(attempt.user)->password) {  // only a known user is challenged for LDAP
+        if (password != onWire(findUser(attempt.user)->password)) {  // only a known user is challenged for LDAP
             return std::nullopt;
         }
     }
@@ -324,7 +334,7 @@ std::optional<Logon::Admission> Logon::judgeCertificate(const Attempt& attempt, 
     if (user == nullptr || !isSignedBy(proof[0], signedData, proof[2])) {
         return std::nullopt;
     }
-    return Admission{user->name, {user->name}};
+    return Admission{user->name, {onWire(user->name)}};
 }
 
 std::optional<Logon::Admission> Logon::judgeScram(const Attempt& attempt, const Bytes& proof) const {
@@ -333,7 +343,7 @@ std::optional<Logon::Admission> Logon::judgeScram(const Attempt& attempt, const 
         return std::nullopt;
     }
     const bool usesPbkdf2 = attempt.method == kScramPbkdf2Sha256;
-    const Verifier verifier(user->password, attempt.challenges.salt,
+    const Verifier verifier(onWire(user->password), attempt.challenges.salt,
                             usesPbkdf2 ? std::optional(m_settings.iterations) : std::nullopt);
     if (!verifier.accepts(proof, attempt.challenges)) {
         return std::nullopt;

@@ -23,6 +23,13 @@ bool isAside(MessageType type) {
            type == MessageType::Disconnect;
 }
 
+Bytes sequenceOf(std::uint64_t number, const std::vector<std::size_t>& sizes) {
+    Bytes sequence;
+    append<std::uint64_t>(sequence, number);
+    sequence.resize(sizes[number % sizes.size()], '+');
+    return sequence;
+}
+
 /// Whether the request's parts reach its end. Where they don't, there has been a complaint.
 bool isReadToItsEnd(const Request& request) {
     const std::vector<RequestPart>& parts = request.parts;
@@ -146,6 +153,14 @@ void Session::checkAddress(const Request& request, Findings& findings) {
     findings.expect(at::packetCount, "packet count", request.packetCount,
                     m_packetCount ? std::int64_t{*m_packetCount} + 1 : first);
     m_packetCount = request.packetCount;
+    const std::vector<std::size_t>& sizes = m_shared.settings.forms.sequenceSizes;
+    const Options context = request.options(PartKind::StatementContext);
+    if (const Option* const sequence = findOption(context, kSequenceOption); sequence != nullptr && !sizes.empty()) {
+        const ByteView text = sequence->text;
+        if (text.size() < sizeof m_sequence || text != sequenceOf(load<std::uint64_t>(text, 0), sizes)) {
+            findings.add(sequence->offset, "the sequence", toHex(text), "one that a reply had");
+        }
+    }
     if (!m_record.has(feature::reattach) || request.type == MessageType::Disconnect) {
         findings.expect(at::packetOptions, "the reattach option", request.offersReattach ? 1 : 0, 0);
     }
@@ -219,8 +234,8 @@ void Session::takeAccompanyingParts(const Work& work) {
 
 std::optional<Reply> Session::dispatch(const Work& work) {
     switch (work.request.type) {
-    case MessageType::Ping:
-    case MessageType::Disconnect: return Reply();
+    case MessageType::Ping: return Reply();
+    case MessageType::Disconnect: endCookie(work.request.options(PartKind::SessionCookie)); return Reply();
     case MessageType::ClientPing: return Reply{{{PartKind::ClientPing, 0, {}}}};
     case MessageType::Commit: commit(); return Reply::of(FunctionCode::Commit);
     case MessageType::Rollback: rollback(); return Reply::of(FunctionCode::Rollback);
@@ -244,6 +259,15 @@ void Session::commit() {
         throw SqlError({kGeneralError, "a session of the transaction has gone or awaits a LOB, and it is rolled back"});
     }
     m_transaction.commit();
+}
+
+void Session::endCookie(const Options& options) {
+    const Option* const cookie = findOption(options, 1);
+    if (cookie != nullptr && cookie->type == OptionType::String) {
+        m_shared.landscape->cookies.use([&](auto& cookies) {
+            cookies.erase({m_record.user, cookie->text + m_record.clientId});
+        });
+    }
 }
 
 void Session::setSchema(const std::string& name) {
@@ -291,10 +315,8 @@ void Session::addSessionParts(Reply& reply) {
         reply.parts.push_back(ReplyPart::transactionFlags(flags));
     }
     Options context;
-    if (m_shared.settings.sendsStatementSequence) {
-        Bytes sequence;
-        append<std::uint64_t>(sequence, ++m_sequence);
-        context.push_back(Option::binary(kSequenceOption, sequence));
+    if (const std::vector<std::size_t>& sizes = m_shared.settings.forms.sequenceSizes; !sizes.empty()) {
+        context.push_back(Option::binary(kSequenceOption, sequenceOf(++m_sequence, sizes)));
     }
     if (std::exchange(m_schemaWasSet, false)) {
         Bytes room;

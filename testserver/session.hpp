@@ -79,6 +79,8 @@ private:
     void finishTransaction(const Work& work, Reply& reply);
     void addSessionParts(Reply& reply);
     void follow(Fate fate);
+    /// From now on the cookie opens no further session, if the options have one of the right type.
+    void endCookie(const Options& options);
     void noteRecord();
 
     SessionRecord m_record;

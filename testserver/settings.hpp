@@ -53,6 +53,19 @@ struct FixedValues {
 /// The server listens on a loopback address and on no other.
 enum class Loopback { IPv4, IPv6 };
 
+/// Where the replies of sound servers differ. A client must understand each form.
+struct ReplyForms {
+    /// Every reply of a session carries a STATEMENT CONTEXT with a sequence, by turns of these sizes. Each has room for
+    /// the 8 bytes that count from 1.
+    std::vector<std::size_t> sequenceSizes = {};
+
+    /// The ids of several results stand in one RESULTSETID part, and all their rows behind it.
+    bool joinsResultIds = false;
+
+    /// The rows of an only result stand in front of its id.
+    bool putsRowsFirst = false;
+};
+
 struct Settings {
     std::vector<User> users = {};
     std::uint32_t iterations = 15000;
@@ -73,8 +86,7 @@ struct Settings {
     /// Set by a `System` for its servers.
     std::shared_ptr<Landscape> landscape = {};
 
-    /// Every reply of a session carries a STATEMENT CONTEXT with a sequence of 8 bytes that counts up from 1.
-    bool sendsStatementSequence = false;
+    ReplyForms forms = {};
 
     /// The SQLite file, in UTF-8. Empty: a temporary one, which goes with the server.
     std::string database = {};

@@ -35,6 +35,24 @@ ReplyPart printPart(const std::vector<std::string>& texts) {
     return ReplyPart::lines(PartKind::PrintOptions, lines);
 }
 
+void arrangeResults(const ReplyForms& forms, Reply& reply) {
+    const auto isId = [](const ReplyPart& part) { return part.kind == PartKind::ResultSetId; };
+    const auto first = std::ranges::find_if(reply.parts, isId);
+    const auto count = std::ranges::count_if(reply.parts, isId);
+    if (count == 1 && forms.putsRowsFirst && first + 1 != reply.parts.end() && first[1].kind == PartKind::ResultSet) {
+        std::swap(first[0], first[1]);
+    }
+    if (count > 1 && forms.joinsResultIds) {
+        for (auto next = first + 1; next != reply.parts.end(); ++next) {
+            if (isId(*next)) {
+                first->data += next->data;
+                ++first->arguments;
+            }
+        }
+        reply.parts.erase(std::remove_if(first + 1, reply.parts.end(), isId), reply.parts.end());
+    }
+}
+
 Reply askForTables(const Execution& execution) {
     return Reply::of(FunctionCode::ParameterStreaming,
                      {ReplyPart::numbers(PartKind::IncompleteParameter, execution.unfinishedTables())});
@@ -384,6 +402,7 @@ void Statements::addOutcome(const Execution& execution, Outcome outcome, const W
         }
         m_cursors.open(result, execution.statement().sql(), work, reply);
     }
+    arrangeResults(m_shared.settings.forms, reply);
     if (!outcome.printLines.empty()) {
         reply.parts.push_back(printPart(outcome.printLines));
     }

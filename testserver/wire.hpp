@@ -149,8 +149,8 @@ inline constexpr std::uint8_t holdOverRollback = 64;
 /// The bits of connect option 53 that the server announces only when `Settings::features` has them.
 namespace feature {
 inline constexpr std::int32_t fullCompile = 1 << 2;
-inline constexpr std::int32_t sessionContextOnSecondary = 1 << 4;
 inline constexpr std::int32_t joinOnPrepare = 1 << 7;
+inline constexpr std::int32_t sessionContextOnSecondary = 1 << 8;  // also to a client that hasn't set it
 inline constexpr std::int32_t tableParameters = 1 << 9;
 inline constexpr std::int32_t routingInfo = 1 << 13;
 inline constexpr std::int32_t forceReroute = 1 << 15;

@@ -112,6 +112,9 @@ TEST_F(DistributionTest, AStatementRunsWhereItsTableLiesOverOneMoreSession) {
     EXPECT_EQ(execute(3), "222");
     EXPECT_EQ(system[2].journal().logons(), 1U);
     EXPECT_THAT(system[1].journal().connections(), IsEmpty());
+    const Options context = system[2].journal().requests(MessageType::Connect).at(0).options(PartKind::SessionContext);
+    ASSERT_NE(findOption(context, 4), nullptr) << "the connection id of the first session";
+    EXPECT_EQ(findOption(context, 4)->number, system[0].journal().sessions().at(0).connectionId);
 
     start({{"distribution", "OFF"}});
     EXPECT_EQ(execute(), "0");
@@ -179,10 +182,9 @@ TEST_F(DistributionTest, AServerThatIsDownIsLeftAloneAndTheProgramIsWarnedIfItAs
 }
 
 TEST_F(DistributionTest, ChoosesAmongSeveralServersAsItIsTold) {
-    // Only the first server tells, since each new answer would start the choice anew.
-    system[0].always(MessageType::Prepare, addsPart(tableLocation({{2}, {3}, {4}})));
+    placeTable({{2}, {3}, {4}});
     start();
-    EXPECT_THAT(execute(4), AnyOf("1231", "2312", "3123"));
+    EXPECT_THAT(execute(7), AnyOf("1231231", "2312312", "3123123"));
     start({{"partitionSelectStrategy", "SELECTONE"}});
     EXPECT_THAT(execute(3), AnyOf("111", "222", "333"));
     start({{"partitionSelectStrategy", "FIRSTFIT"}});

@@ -129,8 +129,8 @@ TEST_F(CloseTest, GivesTheCookieBackToAServerThatTakesIt) {
         CheckedServer own(settings);
         ASSERT_EQ(connect(connection, own.address()), CORVANE_OK);
         ASSERT_EQ(connection.close(Close::BY_APPLICATION), CORVANE_OK);
-        const Request request = own.journal().awaitRequests(Type::Disconnect, 1).at(0);
-        EXPECT_EQ(request.sent.find(own.journal().sessions().at(0).cookie) != ByteView::npos, flags != 0);
+        own.journal().awaitEnd(1);
+        EXPECT_EQ(own.landscape().cookies.copy().empty(), flags != 0);
         EXPECT_FALSE(connection.logonData().sessionCookie.isPresent);
     }
 }

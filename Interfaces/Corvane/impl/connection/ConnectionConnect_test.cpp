@@ -258,6 +258,16 @@ TEST_F(ConnectTest, TakesATerminatedNameInEveryEncoding) {
     EXPECT_EQ(server.journal().logons(), 2U);
 }
 
+TEST_F(ConnectTest, TakesAnyCharacterInNamesAndPasswords) {
+    Settings settings = quickServer();
+    settings.users = {{"\xF0\x9F\x90\xA6 \xC3\xA4", "\xF0\x9F\x94\x91 \xE2\x82\xAC", {kScramPbkdf2Sha256}}};
+    CheckedServer own(settings);
+    const testserver::User& user = settings.users.front();
+    EXPECT_EQ(connect(connection, own.address(), {}, user.name.c_str(), user.password.c_str()), CORVANE_OK)
+        << errorOf(connection);
+    EXPECT_EQ(own.journal().sessions().at(0).user, user.name);
+}
+
 TEST_F(ConnectTest, OffersOnlyTheAllowedMethods) {
     EXPECT_EQ(connect({{"authenticationMethods", "pbkdf2"}}), CORVANE_NOT_OK);
     EXPECT_TRUE(server.journal().hasReceived(kScramPbkdf2Sha256));

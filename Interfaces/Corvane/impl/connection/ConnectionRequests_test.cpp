@@ -27,7 +27,7 @@ constexpr const char* INSERT = "INSERT INTO T VALUES (1)";
 Settings serverWith(std::uint32_t features) {
     Settings settings = testing::quickServer();
     settings.givesCookies = true;
-    settings.sendsStatementSequence = true;
+    settings.forms.sequenceSizes = {8};
     settings.connectOptions = {Option::integer(53, static_cast<std::int32_t>(features))};
     return settings;
 }

@@ -29,7 +29,7 @@ const std::vector<Volumes> FOUR = {{{1}}, {{2}}, {{3}}, {{4}}};
 Settings systemSettings() {
     Settings settings = quickServer();
     settings.givesCookies = true;
-    settings.sendsStatementSequence = true;
+    settings.forms.sequenceSizes = {8, 40};
     settings.features = feature::joinOnPrepare;
     settings.connectOptions = {Option::boolean(47, true)};  // implicit XA sessions
     return settings;
