@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <pthread.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -13,6 +14,7 @@
 
 #include "BasisClient/System/FileDescriptor.hpp"
 #include "BasisClient/System/ProcessInformation.hpp"
+#include "BasisClient/System/UniqueId.hpp"
 #include "testing/temporary_directory.hpp"
 
 namespace SystemClient {
@@ -119,6 +121,21 @@ TEST(SystemCalls, ExplainErrorNumbers) {
     char buffer[100];
     EXPECT_STREQ(UX::translate_errno(ENOSPC, 1, buffer, sizeof buffer), "ENOSPC: system imposed limit exceeded");
     EXPECT_STREQ(UX::translate_errno(ENOSPC, 0, buffer, sizeof buffer), std::strerror(ENOSPC));
+}
+
+TEST(UniqueId, IsNotThatOfAForkedProcess) {
+    std::pair<std::uint64_t, std::uint64_t> ids[2] = {};
+    BasisClient::generateGuid(ids[0].first, ids[0].second);
+    const Pipe pipe;
+    const pid_t child = ::fork();
+    BasisClient::generateGuid(ids[0].first, ids[0].second);
+    if (child == 0) {
+        const bool isWritten = ::write(pipe.ends[1], &ids[0], sizeof ids[0]) == sizeof ids[0];
+        ::_exit(isWritten ? 0 : 1);
+    }
+    ASSERT_EQ(::read(pipe.ends[0], &ids[1], sizeof ids[1]), sizeof ids[1]);
+    ::waitpid(child, nullptr, 0);
+    EXPECT_NE(ids[0].second, ids[1].second);
 }
 
 }  // namespace

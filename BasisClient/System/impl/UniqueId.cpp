@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "BasisClient/Execution/RunOnce.hpp"
+#include "BasisClient/Execution/Sleep.hpp"
 #include "BasisClient/System/ProcessInformation.hpp"
 #include "BasisClient/System/SystemTime.hpp"
 #include "BasisClient/System/impl/HardwareAddress.hpp"
@@ -20,12 +21,8 @@ constexpr int SEQUENCE_SHIFT = 28;
 
 struct MacFinder {
     std::optional<impl::HardwareAddress> address;
-    std::uint32_t processId = 0;
 
-    void initialize() {
-        address = impl::getFirstMACAddress();
-        processId = static_cast<std::uint32_t>(ProcessInformation::getProcessID());
-    }
+    void initialize() { address = impl::getFirstMACAddress(); }
 };
 
 template <class Singleton>
@@ -37,18 +34,34 @@ Singleton& instance() {
 }
 
 struct GuidCalculator {
-    bool addressFound = false;
+    std::atomic<std::int32_t> processId = 0;
     std::atomic<std::uint64_t> sequence = 0;
-    std::uint64_t node = 0;
+    std::atomic<std::uint64_t> node = 0;
 
-    void initialize() {
-        const MacFinder& finder = instance<MacFinder>();
-        const std::uint64_t startTime = getSystemMilliTimeUTC();
-        addressFound = finder.address.has_value();
-        sequence = startTime << SEQUENCE_SHIFT;
-        node = impl::makeNodeWord(finder.address, finder.processId, startTime);
+    /// While a thread starts the process's sequence, `processId` is negative. Unlike a lock, which a fork could leave
+    /// locked for ever, that doesn't concern a child: it has another id.
+    void startAnewAfterFork() {
+        const std::int32_t current = ProcessInformation::getProcessID();
+        std::int32_t known = processId.load(std::memory_order_acquire);
+        if (known == current) [[likely]] {
+            return;
+        }
+        const std::optional<impl::HardwareAddress>& address = instance<MacFinder>().address;
+        while (known != current) {
+            if (known != -current && processId.compare_exchange_weak(known, -current)) {
+                const std::uint64_t startTime = getSystemMilliTimeUTC();
+                sequence = startTime << SEQUENCE_SHIFT;
+                node = impl::makeNodeWord(address, static_cast<std::uint32_t>(current), startTime);
+                processId.store(current, std::memory_order_release);
+                return;
+            }
+            ExecutionClient::yield();
+            known = processId.load(std::memory_order_acquire);
+        }
     }
 };
+
+constinit GuidCalculator s_calculator;
 
 }  // namespace
 
@@ -70,8 +83,9 @@ bool getMACAddress(std::uint32_t& bytes2to5, std::uint16_t& bytes0to1) {
 }  // namespace SystemClient
 
 bool BasisClient::generateGuid(std::uint64_t& sequence, std::uint64_t& node) {
-    auto& calculator = SystemClient::instance<SystemClient::GuidCalculator>();
+    SystemClient::GuidCalculator& calculator = SystemClient::s_calculator;
+    calculator.startAnewAfterFork();
     node = calculator.node;
     sequence = calculator.sequence.fetch_add(1, std::memory_order_relaxed) + 1;
-    return calculator.addressFound;
+    return SystemClient::instance<SystemClient::MacFinder>().address.has_value();
 }
