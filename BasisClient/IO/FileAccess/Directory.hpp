@@ -13,6 +13,10 @@ namespace FileAccessClient {
 bool getCurrentDirectory(char* buffer, std::size_t size);
 bool getCurrentDirectory(zemtc::string& directory);
 
+/// Turns a path that goes out from the current directory into one that stays the same wherever the program goes. Leaves
+/// it as it is when the current directory cannot be read. The empty path stays empty.
+void makeAbsolute(zemtc::string& path);
+
 /// Whether the path leads to a directory.
 bool directoryExists(const char* path);
 

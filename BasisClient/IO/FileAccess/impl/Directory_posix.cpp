@@ -7,6 +7,7 @@
 #include <memory>
 #include <string_view>
 
+#include "BasisClient/IO/FileAccess/Path.hpp"
 #include "BasisClient/IO/FileAccess/impl/SystemResult.hpp"
 #include "BasisClient/System/FileDescriptor.hpp"
 #include "zemt/string.hpp"
@@ -67,6 +68,13 @@ bool getCurrentDirectory(zemtc::string& directory) {
     const bool found = getCurrentDirectory(buffer.data(), buffer.size());
     directory = found ? buffer.data() : "";
     return found;
+}
+
+void makeAbsolute(zemtc::string& path) {
+    std::array<char, PATH_MAX> directory{};
+    if (!path.empty() && isRelative(path) && getCurrentDirectory(directory.data(), directory.size())) {
+        joinPath(directory.data(), path.c_str(), path);
+    }
 }
 
 bool directoryExists(const char* path) {

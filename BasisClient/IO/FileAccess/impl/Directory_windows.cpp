@@ -72,6 +72,14 @@ bool getCurrentDirectory(zemtc::string& directory) {
     return found;
 }
 
+void makeAbsolute(zemtc::string& path) {
+    std::array<char, 32768> buffer{};
+    const DWORD length = ::GetFullPathNameA(path.c_str(), buffer.size(), buffer.data(), nullptr);
+    if (length != 0 && length < buffer.size()) {
+        path = buffer.data();
+    }
+}
+
 bool directoryExists(const char* path) {
     const DWORD attributes = ::GetFileAttributesA(path);
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Authentication/Client/Configuration/Configuration.hpp"
+#include "BasisClient/IO/FileAccess/Directory.hpp"
 #include "BasisClient/StringUtil.hpp"
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
@@ -16,6 +17,7 @@
 #include "zemt/ext/ascii.hpp"
 #include "zemt/ext/buffer_stream.hpp"
 #include "zemt/stdexcept.hpp"
+#include "zemt/string.hpp"
 
 namespace Corvane {
 namespace {
@@ -312,8 +314,10 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
 
     if (isGiven(properties, "clientside_encryption_keyStore_password")) {
         takeSecret(properties, "clientside_encryption_keyStore_password", keyStorePassword);
-        keyStoreFileName.set(properties.get("clientside_encryption_keyStore_fileName", nullptr),
-                             EncodedString::ZERO_TERMINATED, ASCII);
+        const char* const name = properties.get("clientside_encryption_keyStore_fileName", nullptr);
+        zemtc::string path(name != nullptr ? name : "", keyStoreFileName.getAllocator());
+        FileAccessClient::makeAbsolute(path);  // or a program that changes its directory would get a second key store
+        keyStoreFileName.set(name != nullptr ? path.c_str() : nullptr, EncodedString::ZERO_TERMINATED, ASCII);
     }
     if (const char* const seconds = properties.get("clientReconnectWaitTimeout", nullptr)) {
         clientReconnectWaitTimeoutGiven = true;

@@ -5,11 +5,14 @@
 #include <map>
 #include <string>
 
+#include "BasisClient/IO/FileAccess/Directory.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/settings/ConnectProperties.hpp"
 #include "protocol/ConnectOptionsPart.hpp"
 #include "protocol/Packet.hpp"
+#include "testing/skip.hpp"
 #include "testserver/reply.hpp"
+#include "zemt/string.hpp"
 
 namespace {
 
@@ -65,6 +68,21 @@ TEST_F(ConnectionSettingsTest, TakesPasswordsOutOfTheProperties) {
     EXPECT_EQ(property("clientside_encryption_keyStore_password"), "absent");
     check({{"proxy_password", "one"}});
     EXPECT_EQ(property("proxy_password"), "absent");
+}
+
+TEST_F(ConnectionSettingsTest, KeepsTheKeyStoreWhereTheConnectHasFoundIt) {
+    const auto fileNameFor = [&](const char* given) {
+        check({{"clientside_encryption_keyStore_password", "two"}, {"clientside_encryption_keyStore_fileName", given}});
+        return std::string(settings.keyStoreFileName.buffer());
+    };
+    zemtc::string directory(allocator);
+    ASSERT_TRUE(FileAccessClient::getCurrentDirectory(directory));
+    const std::string whole = directory.c_str() + std::string(testing::onWindows ? "\\" : "/") + "keys.dat";
+    EXPECT_EQ(fileNameFor("keys.dat"), whole);
+    EXPECT_EQ(fileNameFor(whole.c_str()), whole);
+    EXPECT_EQ(fileNameFor(""), "");
+    check({{"clientside_encryption_keyStore_password", "two"}});
+    EXPECT_TRUE(settings.keyStoreFileName.isNull());
 }
 
 TEST_F(ConnectionSettingsTest, AWebSocketAsksForEncryptionAndDistributesNoConnects) {
