@@ -12,11 +12,12 @@ add_executable(sql examples/sql_main.cpp ${talvo_program_parts})
 target_link_libraries(sql PRIVATE talvo-client)
 add_dependencies(programs sql)
 
-# foo_test.cpp tries the example "foo" and may use the test server; TALVO_EXAMPLE_COMMAND is how a shell starts it.
+# foo_test.cpp tries the example "foo", and may use the test server and the secure store. TALVO_EXAMPLE_COMMAND is how a
+# shell starts the example.
 foreach(source IN LISTS examples_tests)
     string(REGEX REPLACE "^examples/(.*)_test\\.cpp$" "\\1" example ${source})
     list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
-    talvo_test(${source} talvo_testserver)
+    talvo_test(${source} talvo_testserver talvo_secure_store)
     add_dependencies(examples_${example}_test ${example})
     set(command "${emulator} '$<TARGET_FILE:${example}>'")
     if(WIN32)

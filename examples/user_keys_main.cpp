@@ -5,6 +5,7 @@
 //     export ZQB_USE_STORE_PATH=$(mktemp -d)
 //     echo secret | user_keys set sales db.example.com:30015 ALICE
 //     user_keys list
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -56,13 +57,26 @@ private:
     bool m_wasRead = false;
 };
 
+/// Any connection makes the store, for its trace settings, but only user keys hold encrypted values.
+bool hasSecrets() {
+    const StoreAccess access;
+    const CallPlimsecList list;
+    const auto isSecret = [](const qsecPlimsecListEntry& entry) {
+        return entry.status != QSEC_PLIMSEC_STATUS_PLAIN_TEXT;
+    };
+    return list.rc() < 0 || std::any_of(list->out_pRecords, list->out_pRecords + list->out_nActiveRecords, isSecret);
+}
+
 ExitStatus setKey(const char* key, const char* environment, const char* user, const char* database) {
     const Password password;
     if (!password.isValid()) {
         return fail("A password of at most 128 bytes is needed.");
     }
-    if (!isKeyFileExists() && getLastModifiedTimeNoExcept() == 0) {
-        changeKey();  // or the new store would use the default key, which every copy of the library has
+    const StoreLock lock(true);
+    // Without a key file the password would be encrypted under the default key, which every copy of the library has. A
+    // store that holds some already keeps it: copies of its data file may be in use elsewhere.
+    if (!isKeyFileExists() && !hasSecrets()) {
+        changeKey();
     }
     setKeyInformation(key, environment, user, password.text(), database);
     return Done;

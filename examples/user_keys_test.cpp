@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
+#include "Interfaces/SecureStore/impl/SecureStore.hpp"
 #include "testing/environment.hpp"
 #include "testing/run_command.hpp"
 #include "testing/temporary_directory.hpp"
@@ -43,6 +45,26 @@ TEST(UserKeysExample, StoresListsReadsAndDeletesAKey) {
 
     EXPECT_EQ(run("delete sales"), "0\n");
     EXPECT_EQ(run("get sales"), "1\nThere is no such key.\n");
+}
+
+TEST(UserKeysExample, TheFirstUserKeyOfAStoreGetsAKeyFile) {
+    using namespace SecureStore;
+    for (const bool hasUserKey : {false, true}) {
+        const testing::TemporaryDirectory store;
+        testing::setVariable("ZQB_USE_STORE_PATH", store.path().c_str());
+        setConfig(nullptr, false, true);
+        EXPECT_EQ(CallPlimsecPut("ZQB/SETTINGS", "of the trace", true).rc(), QSEC_PLIMSEC_RC_OK);
+        if (hasUserKey) {
+            setKeyInformation("FIRST", "db:30015", "ALICE", "Secret1", nullptr);
+        }
+        ASSERT_EQ(run("set sales db:30015 ALICE"), "0\n");
+        EXPECT_EQ(isKeyFileExists(), !hasUserKey);
+        EXPECT_THAT(run("get sales"), HasSubstr("(readable, not shown)"));
+        EXPECT_EQ(run("changekey"),
+                  hasUserKey ? "0\n2 passwords were encrypted anew.\n" : "0\n1 passwords were encrypted anew.\n");
+        EXPECT_TRUE(isKeyFileExists());
+        EXPECT_THAT(run("get sales"), HasSubstr("(readable, not shown)"));
+    }
 }
 
 TEST(UserKeysExample, EightProcessesAtOnceLoseNoKey) {
