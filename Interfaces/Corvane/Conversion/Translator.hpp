@@ -181,6 +181,8 @@ public:
     bool mustEncryptData() const noexcept { return m_columnInfo.encrypted; }
     /// `None` unless there is a block cipher with an initialisation vector.
     ClientEncryption::EncryptionTypeEnum getEncryptionType() const;
+    /// Returns false, with the error, for an encrypted column whose values nobody could read.
+    bool checkCanBeEncrypted(ConnectionItem& item) const;
 
     // The bytes behind the length prefix of an encrypted value: 0 and null for the prefix of a NULL or an invalid one.
     static std::uint32_t getEncryptedDataLength(const unsigned char* prefix) noexcept;

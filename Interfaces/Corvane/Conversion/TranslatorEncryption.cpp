@@ -5,7 +5,7 @@
 #include <array>
 
 #include "BasisClient/StringUtil.hpp"
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "zemt/impl/byte_order.hpp"
 #include "zemt/stdexcept.hpp"
@@ -73,6 +73,14 @@ const unsigned char* Translator::getEncryptedData(const unsigned char* prefix) n
     return size != 0 ? prefix + size : nullptr;
 }
 
+bool Translator::checkCanBeEncrypted(ConnectionItem& item) const {
+    const bool isPossible = !dataIsEncrypted() || PlainForm::ofValues(m_typeCode) != nullptr;
+    if (!isPossible) {
+        fieldError(item, ErrorCode::ConversionFailedWithReason, typeName(), typeName(), PlainForm::UNSUPPORTED);
+    }
+    return isPossible;
+}
+
 zemtc::auto_ptr<char> Translator::encryptData(const void* plain, std::size_t plainLength, std::size_t& length,
                                               ConnectionItem& item) const {
     const TranslatorCall call(item, "Translator::encryptData");
@@ -127,7 +135,11 @@ zemtc::auto_ptr<char> Translator::decryptData(const DatabaseValue& value, std::s
 }
 
 Corvane_Retcode Translator::addEncrypted(const InputValue& input, const void* plain, std::size_t length) const {
-    if (!m_family.marksValues || getEncryptionType() != EncryptionTypeEnum::Random) {
+    const PlainForm* const form = PlainForm::ofValues(m_typeCode);
+    if (form == nullptr) {
+        return conversionError(input, ErrorCode::ConversionFailedWithReason, PlainForm::UNSUPPORTED);
+    }
+    if (form->null != PlainForm::Marker || getEncryptionType() != EncryptionTypeEnum::Random) {
         return encryptAndAddData(input, plain, length);
     }
     return withSecureBuffer(input, length + 1, [&](unsigned char* marked) {
@@ -162,19 +174,18 @@ Corvane_Retcode Translator::putEncryptedNullValue(const InputValue& input) const
 }
 
 Corvane_Retcode Translator::putRandomEncryptedNullValue(const InputValue& input) const {
-    const std::span<const unsigned char> marker = nullMarkerOf(m_typeCode);
-    if (marker.empty()) {
+    const PlainForm* const form = PlainForm::ofValues(m_typeCode);
+    if (form == nullptr) {
         return conversionError(input, ErrorCode::ConversionFailedWithReason,
                                "The provided data type does not have a NULL value for Random Encryption");
     }
-    return encryptAndAddData(input, marker.data(), marker.size());
+    return encryptAndAddData(input, form->nullBytes().data(), form->nullBytes().size());
 }
 
 /// Equal values look equal anyway, so the NULL is sent as that of the bytes which the server stores.
 Corvane_Retcode Translator::putDeterministicEncryptedNullValue(const InputValue& input) const {
-    if (nullMarkerOf(m_typeCode).empty()) {
-        return conversionError(input, ErrorCode::ConversionFailedWithReason,
-                               "The provided data type does not support Column Encryption");
+    if (PlainForm::of(m_typeCode) == nullptr) {
+        return conversionError(input, ErrorCode::ConversionFailedWithReason, PlainForm::UNSUPPORTED);
     }
     return addTypeCode(input, Communication::Protocol::nullFormOf(TypeCode::VARBINARY));
 }

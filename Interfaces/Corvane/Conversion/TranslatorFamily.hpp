@@ -28,8 +28,6 @@ struct TranslatorFamily {
     std::span<const HostGroup> groups = {};
     /// Whether the trace of client-side encryption unmasks the value line of an encrypted column.
     bool tracesEncryptedValues = true;
-    /// Whether `MARKER_NonNullValue` stands in front of a value under random encryption.
-    bool marksValues = false;
     /// For a value that meets an open one in the part: this, or `ConversionToTypeFailed`, which names the host type.
     ErrorCode openValueError = ErrorCode::ConversionFailed;
     /// For a null address with a length: this, or `ConversionBufferNull`.

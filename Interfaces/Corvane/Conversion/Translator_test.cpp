@@ -349,9 +349,7 @@ TEST_F(Encryption, SendsTheNullMarkerOfTheColumn) {
         {Type::REAL, "FF FF FF FF"},
         {Type::DOUBLE, "FF FF FF FF FF FF FF FF"},
         {Type::BOOLEAN, "01"},
-        {Type::DATE, "01 00 10 00"},
-        {Type::TIME, "00 00 00 00"},
-        {Type::TIMESTAMP, "01 00 10 00 00 00 00 00"},
+        {Type::NCHAR, "00"},
         {Type::LONGDATE, "01 C0 0A 49 08 2A CA 2B"},
         {Type::SECONDDATE, "81 DB 88 77 49 00 00 00"},
         {Type::DAYDATE, "DE B9 37 00"},
@@ -362,13 +360,33 @@ TEST_F(Encryption, SendsTheNullMarkerOfTheColumn) {
     for (const auto& [type, marker] : markers) {
         EXPECT_EQ(send(*columnTranslatorFor(encrypted(type)), nullOf(INT4)), std::string("encrypted ") + marker);
     }
-    EXPECT_EQ(send(encrypted(Type::NCHAR), nullOf(INT4)), "error 59");
-    EXPECT_THAT(errorText(), HasSubstr("does not have a NULL value for Random Encryption"));
+    for (const Type type : {Type::CHAR, Type::DATE, Type::TIME, Type::TIMESTAMP}) {
+        EXPECT_EQ(send(encrypted(type), nullOf(INT4)), "error 59");
+        EXPECT_THAT(errorText(), HasSubstr("does not have a NULL value for Random Encryption"));
+    }
 
     cipher.reset();
-    EXPECT_EQ(send(encrypted(Type::INT, Column::Deterministic), nullOf(INT4)), "8D");
-    EXPECT_EQ(send(encrypted(Type::BINARY, Column::Deterministic), nullOf(INT4)), "error 59");
+    for (const Type type : {Type::INT, Type::BINARY, Type::DATE, Type::TIME, Type::TIMESTAMP}) {
+        EXPECT_EQ(send(encrypted(type, Column::Deterministic), nullOf(INT4)), "8D");
+    }
+    EXPECT_EQ(send(encrypted(Type::CHAR, Column::Deterministic), nullOf(INT4)), "error 59");
     EXPECT_THAT(errorText(), HasSubstr("does not support Column Encryption"));
+}
+
+TEST_F(Encryption, WritesNoValueThatNobodyCouldRead) {
+    const HostInput date = HostInput::bytes(ASCII, "2024-02-29");
+    const HostInput vector = HostInput::bytes(CORVANE_HOSTTYPE_BINARY, std::string("\1\0\0\0\0\0\x80?", 8));
+    const std::pair<Type, HostInput> values[] = {
+        {Type::CHAR, date},          {Type::SHORTTEXT, date}, {Type::ALPHANUM, date},
+        {Type::DATE, date},          {Type::TIMESTAMP, date}, {Type::TIME, HostInput::bytes(ASCII, "13:05:00")},
+        {Type::REAL_VECTOR, vector},
+    };
+    for (const auto& [type, value] : values) {
+        for (const auto encryption : {Column::Random, Column::Deterministic}) {
+            EXPECT_EQ(send(encrypted(type, encryption), value), "error 59") << static_cast<int>(type);
+            EXPECT_THAT(errorText(), HasSubstr("does not support Column Encryption"));
+        }
+    }
 }
 
 TEST_F(Encryption, ReportsWhyTheCipherFailedAndSendsNothing) {

@@ -14,10 +14,8 @@ constexpr HostGroup GROUPS[] = {
     {HostTypes::BINARY, "addInputData"},
 };
 
-constexpr TranslatorFamily FAMILY = {.prefix = "BinaryTranslator::",
-                                     .groups = GROUPS,
-                                     .marksValues = true,
-                                     .openValueError = ErrorCode::ConversionToTypeFailed};
+constexpr TranslatorFamily FAMILY = {
+    .prefix = "BinaryTranslator::", .groups = GROUPS, .openValueError = ErrorCode::ConversionToTypeFailed};
 
 auto copyOf(const HostText& bytes) noexcept {
     return [&bytes](unsigned char* target) { std::copy_n(bytes.data, bytes.length, target); };

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Interfaces/Corvane/Conversion/HostDateTime.hpp"
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Calendar.hpp"
 #include "Interfaces/Corvane/Conversion/Values/DateTimeGrammar.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Decimal.hpp"

@@ -22,7 +22,6 @@ constexpr HostGroup GROUPS[] = {
 constexpr TranslatorFamily FAMILY = {
     .prefix = "fixed_typeTranslator::",
     .groups = GROUPS,
-    .marksValues = true,
     .openValueError = ErrorCode::ConversionToTypeFailed,
     .nullDataError = ErrorCode::ConversionBufferNull,
 };

@@ -17,7 +17,6 @@ template <class T>
 constexpr TranslatorFamily FAMILY = {
     .prefix = "GenericNumericTranslator::",
     .groups = {NUMBER_GROUPS, std::size(NUMBER_GROUPS) - 1},
-    .marksValues = std::integral<T>,
     .openValueError = ErrorCode::ConversionToTypeFailed,
     .nullDataError = ErrorCode::ConversionBufferNull,
 };

@@ -22,8 +22,7 @@ constexpr HostGroup GROUPS[] = {
 };
 // clang-format on
 
-constexpr TranslatorFamily FAMILY = {
-    .prefix = "StringTranslator::", .groups = GROUPS, .tracesEncryptedValues = false, .marksValues = true};
+constexpr TranslatorFamily FAMILY = {.prefix = "StringTranslator::", .groups = GROUPS, .tracesEncryptedValues = false};
 
 constexpr HostTypeSet TAKEN_IN_PIECES =
     HostTypes::NARROW_TEXT | HostTypeSet{CORVANE_HOSTTYPE_UCS2_BE, CORVANE_HOSTTYPE_UCS2_LE};

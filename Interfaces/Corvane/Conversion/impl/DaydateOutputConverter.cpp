@@ -1,5 +1,5 @@
 // DAYDATE and SECONDTIME: one more than the days since 0001-01-01, or the seconds since midnight. 0 is the empty value.
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/impl/DateTimeOutput.hpp"
 #include "Interfaces/Corvane/Conversion/impl/UsualPair.hpp"
 

@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "Interfaces/Corvane/Conversion/GenericOutputConverter.hpp"
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Values/DoubleToString.hpp"
 #include "Interfaces/Corvane/Conversion/Values/SQLNumeric.hpp"
 #include "Interfaces/Corvane/Conversion/impl/UsualPair.hpp"

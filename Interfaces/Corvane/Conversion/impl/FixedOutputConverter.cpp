@@ -1,6 +1,6 @@
 // FIXED8, FIXED12 and FIXED16: integers that hold a number times ten to the power of the column's scale.
 #include "Interfaces/Corvane/Conversion/GenericOutputConverter.hpp"
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Values/Fixed16.hpp"
 #include "Interfaces/Corvane/Conversion/Values/SQLNumeric.hpp"
 #include "Interfaces/Corvane/Conversion/impl/UsualPair.hpp"

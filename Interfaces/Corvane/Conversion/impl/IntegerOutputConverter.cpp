@@ -1,6 +1,6 @@
 // Integers and BOOLEAN. An integer is a byte that is 0 for NULL, and behind any other its value.
 #include "Interfaces/Corvane/Conversion/GenericOutputConverter.hpp"
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Values/SQLNumeric.hpp"
 #include "Interfaces/Corvane/Conversion/impl/UsualPair.hpp"
 #include "zemt/impl/write_integer.hpp"

@@ -1,5 +1,5 @@
 // LONGDATE and SECONDDATE: one more than the ticks of 100 ns, or the seconds, since 0001-01-01. 0 is the empty value.
-#include "Interfaces/Corvane/Conversion/NullMarkers.hpp"
+#include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/impl/DateTimeOutput.hpp"
 #include "Interfaces/Corvane/Conversion/impl/UsualPair.hpp"
 

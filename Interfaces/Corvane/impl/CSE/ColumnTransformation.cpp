@@ -67,12 +67,25 @@ void ColumnTransformation::run() {
     if (!m_update.prepare(update)) {
         fail("Failed to prepare update");
     }
+    checkTargets();
     while (convertColumnBatch()) {
     }
     lockTable();
     while (convertColumnBatch()) {
     }
     finishClientsideEncryption();
+}
+
+// Without it, a table that is empty or holds only NULLs would get a column that takes no value.
+void ColumnTransformation::checkTargets() {
+    PreparedStatement& update = m_update.get();
+    for (std::size_t number = 1; number <= m_statement.columns.size(); ++number) {
+        const Conversion::Translator* const target = update.parseInfo().parameters()->find(number);
+        if (target != nullptr && !target->checkCanBeEncrypted(update)) {
+            m_update.check(CORVANE_NOT_OK, update);
+            fail("Failed to prepare update");
+        }
+    }
 }
 
 // ---- The texts. Column i of the select feeds parameter i of the update.

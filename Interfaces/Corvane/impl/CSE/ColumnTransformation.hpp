@@ -44,6 +44,9 @@ private:
         zemtc::vector<long long> indicators;
     };
 
+    /// Throws when a column could be encrypted, but not be read afterwards.
+    void checkTargets();
+
     SqlBuilder createTransformSelectSql() const;
     SqlBuilder createTransformUpdateSql() const;
     SqlBuilder withTable(SqlBuilder::Words before, SqlBuilder::Words after) const;

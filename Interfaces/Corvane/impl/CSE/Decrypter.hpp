@@ -13,15 +13,16 @@ namespace Corvane {
 class ConnectionItem;
 
 namespace Conversion {
+struct PlainForm;
 class Translator;
-}
+}  // namespace Conversion
 
 /// Lives for the reading of one value, which it decrypts once, and wipes in the end.
 class Decrypter {
 public:
     /// `value` begins with its length prefix, and `options` name the column's plain type. A value that can't be
-    /// decrypted leaves its error on `item`. Throws `OutputConversionException` for a type that can't be encrypted,
-    /// and for a NULL marker that is neither 0 nor 1.
+    /// decrypted leaves its error on `item`. Throws `OutputConversionException` for a value of a type that
+    /// can't be encrypted, and for a NULL marker that is neither 0 nor 1.
     Decrypter(const Conversion::DatabaseValue& value, const Conversion::ConversionOptions& options,
               const Conversion::Translator& translator, ConnectionItem& item);
     Decrypter(const Decrypter&) = delete;
@@ -40,10 +41,9 @@ private:
         zemtc::auto_ptr<char> bytes;
         std::size_t length = 0;
     };
-    struct Form;
 
     /// Returns false when the plaintext has a wrong length.
-    bool interpret(const Form& form, bool isRandom, const Conversion::ConversionOptions& options);
+    bool interpret(const Conversion::PlainForm& form, bool isRandom, const Conversion::ConversionOptions& options);
     std::span<const unsigned char> inCesu8(std::span<const unsigned char> text);
 
     Plaintext m_plain;
