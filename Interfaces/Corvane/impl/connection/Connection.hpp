@@ -10,6 +10,7 @@
 
 #include "BasisClient/Synchronization/SystemMutex.hpp"
 #include "Interfaces/Corvane/Conversion/ConversionContext.hpp"
+#include "Interfaces/Corvane/impl/CSE/keys/UnsettledKeys.hpp"
 #include "Interfaces/Corvane/impl/connection/CommErrorState.hpp"
 #include "Interfaces/Corvane/impl/connection/ExecutionRecord.hpp"
 #include "Interfaces/Corvane/impl/connection/LogonData.hpp"
@@ -19,6 +20,7 @@
 #include "Interfaces/Corvane/impl/connection/RoutingInfo.hpp"
 #include "Interfaces/Corvane/impl/connection/RoutingState.hpp"
 #include "Interfaces/Corvane/impl/connection/ServerIdentity.hpp"
+#include "Interfaces/Corvane/impl/connection/TextChanges.hpp"
 #include "Interfaces/Corvane/impl/connection/Transaction.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/connection/item/Outcome.hpp"
@@ -233,6 +235,8 @@ public:
     /// 0 when the server has no client-side encryption.
     std::uint32_t getClientSideEncryptionVersion() const noexcept { return m_clientSideEncryption.version; }
     std::int32_t getClientSideEncryptionBatchSize() const noexcept { return m_clientSideEncryption.batchSize; }
+    ClientEncryption::UnsettledKeys& unsettledKeys() noexcept { return m_unsettledKeys; }
+    const ClientEncryption::UnsettledKeys& unsettledKeys() const noexcept { return m_unsettledKeys; }
 
     // ---- ConnectionOpen.cpp: further sessions. Each returns the id of a session, or 0.
 
@@ -543,8 +547,12 @@ public:
     /// Behind the success of a statement with the function code COMMIT. Returns false, with the error, where `commit`
     /// would have failed: writes were lost, before the statement (`followsLostWrites`) or with it.
     bool confirmCommit(bool followsLostWrites, Diagnostics& diagnostics);
-    /// A DDL statement may have changed what the cached statements mean.
-    void onDDL() noexcept;
+    /// A DDL statement may have changed what the cached statements mean, and with `changesEncryption` also which values
+    /// of the prepared ones are secrets.
+    void onDDL(bool changesEncryption) noexcept;
+    /// The server would understand the text of a cached statement in another way, or not at all.
+    void onContextChange() noexcept;
+    const TextChanges& textChanges() const noexcept { return m_textChanges; }
 
     // ---- ConnectionXA.cpp: distributed transactions
 
@@ -961,6 +969,8 @@ private:
 
     // Transaction and session state.
     Transaction m_transaction{*this, getAllocator()};
+    ClientEncryption::UnsettledKeys m_unsettledKeys{m_transaction, getAllocator()};
+    TextChanges m_textChanges;
     ImplicitJoinStatus m_implicitJoinStatus = ImplicitJoinStatus::None;
     bool m_xopenInProgress = false;        ///< From XOPEN XA START to XOPEN XA END.
     bool m_isolationLevelsDiffer = false;  ///< A change of the level has failed after some sessions may have made it.

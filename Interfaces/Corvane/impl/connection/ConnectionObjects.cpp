@@ -97,7 +97,15 @@ void Connection::collectStatementCounters() {
     m_statements.forEach([this](Statement& statement) { statement.submitCounters(counters()); });
 }
 
-void Connection::onDDL() noexcept {
+void Connection::onDDL(bool changesEncryption) noexcept {
+    m_textChanges.ofEncryption += changesEncryption ? 1 : 0;
+    if (m_parseInfoCache) {
+        m_parseInfoCache->invalidateAll();
+    }
+}
+
+void Connection::onContextChange() noexcept {
+    ++m_textChanges.ofContext;
     if (m_parseInfoCache) {
         m_parseInfoCache->invalidateAll();
     }

@@ -161,8 +161,8 @@ void Connection::takeReportedSchema(PhysicalConnection& session, std::string_vie
         schema != std::string_view(m_reportedSchema.data(), m_reportedSchema.size())) {
         const EncodedString reported(schema.data(), static_cast<long long>(schema.size()), Encoding::CESU8,
                                      getAllocator());
-        if (m_parseInfoCache && !reported.equalTo(m_settings.currentSchema)) {
-            m_parseInfoCache->invalidateAll();
+        if (!reported.equalTo(m_settings.currentSchema)) {
+            onContextChange();
         }
         m_settings.currentSchema = reported;
         m_settings.currentSchemaFromServer = true;

@@ -110,9 +110,7 @@ void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
     m_connection.physicalConnections().retireAllBut(m_session.getClientConnectionID());
     m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
     m_connection.m_logon.userSwitchedBySQL = true;
-    if (ParseInfoCache* const cache = m_connection.getParseInfoCache()) {
-        cache->invalidateAll();  // they were prepared with the rights of the former user
-    }
+    m_connection.onContextChange();
     m_connection.closeLeftSessions();
     if (takeSessionCookie(segment)) {
         TRACE_LINE(m_connection, SQL_INFO, "USER HAS BEEN SWITCHED AND SESSION COOKIE HAS BEEN UPDATED");

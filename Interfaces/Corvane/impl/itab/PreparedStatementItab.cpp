@@ -35,6 +35,9 @@ bool PreparedStatement::createItabWriterOrReader(const CORVANE_TAVEC_ITAB* itab,
         error().setRuntimeError(*this, ErrorCode::NotPrepared);
         return false;
     }
+    if (!refreshDescriptions(/*timeout=*/0)) {
+        return false;
+    }
     const FunctionCode code = m_parseInfo->getFunctionCode();
     const bool reads = code == FunctionCode::SELECT || code == FunctionCode::SELECT_FOR_UPDATE;
     if (!reads && code != FunctionCode::INSERT && code != FunctionCode::UPDATE && code != FunctionCode::DELETE) {

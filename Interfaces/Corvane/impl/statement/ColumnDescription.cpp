@@ -28,7 +28,8 @@ ColumnDescription::ColumnDescription(const Protocol::Part& part, ConnectionItem&
 ColumnDescription::Ptr ColumnDescription::create(const Protocol::Part& part, ConnectionItem& item) {
     zemtc::allocator& allocator = item.getAllocator();
     auto description = zemtc::make_auto<ColumnDescription>(allocator, part, item);
-    return description->read(part, item) ? Ptr(description.release(), allocator) : Ptr();
+    const bool isMade = unlessWithoutCipher(item, [&] { return description->read(part, item); });
+    return isMade ? Ptr(description.release(), allocator) : Ptr();
 }
 
 bool ColumnDescription::read(const Protocol::Part& part, ConnectionItem& item) {

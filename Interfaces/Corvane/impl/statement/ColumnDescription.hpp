@@ -16,8 +16,8 @@ public:
     using Ptr = zemtc::shared_ptr<const ColumnDescription>;
     using TypeCode = Communication::Protocol::DataTypeCodeEnum;
 
-    /// Returns an empty pointer, with the error on `item`, for a part that counts more columns than it holds. Throws
-    /// what a translator's constructor does.
+    /// Returns an empty pointer, with the error on `item`, for a part that counts more columns than it holds, and for
+    /// an encrypted column whose key can't be had.
     static Ptr create(const Communication::Protocol::Part& part, ConnectionItem& item);
 
     /// For `create`.

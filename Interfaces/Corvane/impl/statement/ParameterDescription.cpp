@@ -38,7 +38,8 @@ ParameterDescription::ParameterDescription(const Protocol::Part& part, Connectio
 ParameterDescription::Ptr ParameterDescription::create(const Protocol::Part& part, ConnectionItem& item) {
     zemtc::allocator& allocator = item.getAllocator();
     auto description = zemtc::make_auto<ParameterDescription>(allocator, part, item);
-    return !part.isValid() || description->read(part, item) ? Ptr(description.release(), allocator) : Ptr();
+    const bool isMade = !part.isValid() || unlessWithoutCipher(item, [&] { return description->read(part, item); });
+    return isMade ? Ptr(description.release(), allocator) : Ptr();
 }
 
 // A table is an IN entry of the type TABLE whose metadata word is the number of its columns. Their entries follow it.

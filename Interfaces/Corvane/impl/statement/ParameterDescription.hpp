@@ -35,7 +35,7 @@ public:
     enum class Kind : std::uint8_t { Plain, LOB, Stream, Itab };
 
     /// A null view describes no parameters. Returns an empty pointer, with the error on `item`, for a part that makes
-    /// no sense and for a type that is not supported. Throws what a translator's constructor does.
+    /// no sense, for a type that is not supported, and for an encrypted parameter whose key can't be had.
     static Ptr create(const Communication::Protocol::Part& part, ConnectionItem& item);
 
     /// For `create`.

@@ -60,6 +60,7 @@ bool ParseInfo::takePrepareReply(const ReplyContents& reply, ConnectionItem& ite
     if (!takeDescriptions(reply, /*isComplete=*/true, item)) {
         return false;
     }
+    m_changesBefore = getConnection().textChanges();
     m_functionCode = reply.functionCode;
     takeRouting(reply);
     return true;
@@ -118,6 +119,30 @@ bool ParseInfo::takeDescriptions(const ReplyContents& reply, bool isComplete, Co
     m_parameters = std::move(parameters);
     m_columns = std::move(columns);
     return true;
+}
+
+bool ParseInfo::renewKeys(ConnectionItem& item) {
+    const auto renew = [&]<class Description>(zemtc::shared_ptr<const Description>& description) {
+        if (!description || !description->hasOutdatedKeys(getConnection())) [[likely]] {
+            return true;
+        }
+        zemtc::shared_ptr<const Description> renewed = Description::create(description->source(), item);
+        const bool isMade = static_cast<bool>(renewed);
+        if (isMade) {
+            description = std::move(renewed);
+        }
+        return isMade;
+    };
+    return renew(m_parameters) && renew(m_columns);
+}
+
+bool ParseInfo::isInItsContext() const noexcept {
+    return getConnection().textChanges().ofContext == m_changesBefore.ofContext;
+}
+
+bool ParseInfo::precedesEncryption() const noexcept {
+    return getConnection().textChanges().ofEncryption != m_changesBefore.ofEncryption && isInItsContext() &&
+           m_parameters->size() != 0;
 }
 
 // ---- Statement ids

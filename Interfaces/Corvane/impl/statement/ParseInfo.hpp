@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "Interfaces/Corvane/impl/connection/TextChanges.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ServerObjectID.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSetMetaData.hpp"
 #include "Interfaces/Corvane/impl/routing/PartitionTree.hpp"
@@ -50,6 +51,14 @@ public:
     /// Takes the metadata parts that the reply to an outdated EXECUTE holds, and its statement id if it has one.
     bool takeRenewedMetadata(const ReplyContents& reply, ConnectionItem& item);
 
+    /// Makes the descriptions anew of which `hasOutdatedKeys` holds. Sends nothing but questions for keys.
+    bool renewKeys(ConnectionItem& item);
+    /// Whether a PREPARE would find the same tables as the last one: the schema and the user are still those.
+    bool isInItsContext() const noexcept;
+    /// Whether this connection has changed the encryption of columns since the text was prepared, and a new PREPARE
+    /// would tell whether that concerns its parameters.
+    bool precedesEncryption() const noexcept;
+
     // ---- Statement ids. One is valid as long as its session belongs to the connection.
 
     /// Returns the id on that session; its `connectionID` is 0 when the statement is not prepared there.
@@ -92,6 +101,7 @@ private:
     SqlText m_text;
     std::uint8_t m_forcedSite;
     FunctionCode m_functionCode = FunctionCode::NIL;
+    TextChanges m_changesBefore;  ///< Those of the connection when the text was last prepared.
     ColumnDescription::Ptr m_columns;
     zemtc::vector<StatementID> m_statementIDs;  ///< At most one for each session.
 

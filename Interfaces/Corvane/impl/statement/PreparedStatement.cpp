@@ -165,6 +165,27 @@ bool PreparedStatement::updateParseInfo(const ReplyContents& reply, std::uint32_
     return call.returns(true);
 }
 
+// Statement ids on other sessions stay, unless the description that they belong to has changed.
+bool PreparedStatement::refreshDescriptions(std::uint32_t timeout) {
+    const bool precedes = m_parseInfo->precedesEncryption();
+    if (!precedes && m_parseInfo->renewKeys(*this)) [[likely]] {
+        return true;
+    }
+    if (!precedes && !m_parseInfo->isInItsContext()) {
+        return false;
+    }
+    error().clear();  // a key that can't be had may be that of a column which is no more
+    const ParameterDescription::Ptr former = m_parseInfo->parameters();
+    std::int32_t connectionID = 0;
+    if (!reprepare(connectionID, timeout)) {
+        return false;
+    }
+    if (m_parseInfo->parameters() != former) {
+        m_parseInfo->dropStatementIDsExcept(connectionID);
+    }
+    return true;
+}
+
 ParameterMetaData* PreparedStatement::getParameterMetaData() const noexcept {
     return m_parseInfo.get();
 }

@@ -150,7 +150,9 @@ private:
     Corvane_Retcode bind(std::uint32_t index, const Parameter& binding);
 
     bool isPrepared() const noexcept { return m_parseInfo && m_executions != Executions::None; }
-    bool beginPreparedExecution(std::uint32_t rows);
+    bool beginPreparedExecution(std::uint32_t rows, std::uint32_t timeout);
+    /// Sees to it that no value goes out in clear, or under a key that is gone, after what this connection has done.
+    bool refreshDescriptions(std::uint32_t timeout);
     Corvane_Retcode executeArray(std::uint32_t timeout);
     /// For an array, whose rows can have neither streams nor internal tables.
     bool checkKindsSupported();

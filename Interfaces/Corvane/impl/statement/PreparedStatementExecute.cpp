@@ -38,7 +38,8 @@ Corvane_Retcode PreparedStatement::executeBatchSelector(std::uint32_t timeout) {
     }
     const TracedCall call(streamerOf(*this), "PreparedStatement::executeBatch", this);
     return call.returns(startExecution([&] {
-        return beginPreparedExecution(getRowArraySize()) ? concludeExecution(executeArray(timeout)) : CORVANE_NOT_OK;
+        return beginPreparedExecution(getRowArraySize(), timeout) ? concludeExecution(executeArray(timeout))
+                                                                  : CORVANE_NOT_OK;
     }));
 }
 
@@ -61,11 +62,12 @@ Corvane_Retcode PreparedStatement::execute(bool onlyPutTableParameters, std::uin
         if (onlyPutTableParameters) {
             return putTableParameters(timeout);
         }
-        return beginPreparedExecution(1) && checkRow() && checkMayExecute() ? executeRow(timeout) : CORVANE_NOT_OK;
+        return beginPreparedExecution(1, timeout) && checkRow() && checkMayExecute() ? executeRow(timeout)
+                                                                                     : CORVANE_NOT_OK;
     }));
 }
 
-bool PreparedStatement::beginPreparedExecution(std::uint32_t rows) {
+bool PreparedStatement::beginPreparedExecution(std::uint32_t rows, std::uint32_t timeout) {
     if (!beginExecution(rows)) {
         return false;
     }
@@ -78,7 +80,7 @@ bool PreparedStatement::beginPreparedExecution(std::uint32_t rows) {
     }
     closeItabs();  // they would go on with the statuses, the row writer and the large objects of this execution
     traceCommand("::EXECUTE ");
-    return !error();
+    return !error() && refreshDescriptions(timeout);
 }
 
 bool PreparedStatement::checkKindsSupported() {

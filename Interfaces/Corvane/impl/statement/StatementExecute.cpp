@@ -140,7 +140,9 @@ bool Statement::checkMayExecute() {
 void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactionCountBefore) {
     m_functionCode = reply.functionCode;
     switch (m_functionCode) {
-    case FunctionCode::DDL: connection().onDDL(); break;
+    case FunctionCode::DDL:
+        connection().onDDL(/*changesEncryption=*/ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE"));
+        break;
     case FunctionCode::COMMIT: connection().onCommit(transactionCountBefore); break;
     case FunctionCode::ROLLBACK: connection().onRollback(transactionCountBefore); break;
     default: break;

@@ -1,9 +1,11 @@
 #include "Interfaces/Corvane/impl/statement/TranslatorCollection.hpp"
 
 #include <algorithm>
+#include <span>
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/statement/DefaultConversionContext.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 
@@ -11,13 +13,17 @@ namespace Corvane {
 
 using Communication::Protocol::DataTypeCodeEnum;
 using Communication::Protocol::Part;
+using Communication::Protocol::RawPart;
 
 TranslatorCollection::TranslatorCollection(const Part& part, ConnectionItem& item)
     : m_translators(item.getAllocator()),
       m_source(item.getAllocator()),
-      m_sourceCount(part.getArgumentCount()),
-      m_settingsVersion(item.getConnection()->settings().version) {
-    m_source.assign(part.getReadData(), part.getReadData() + part.getBufferLength());
+      m_settingsVersion(item.getConnection()->settings().version),
+      m_transactionOfKeys(item.getConnection()->unsettledKeys().transaction()) {
+    if (part.isValid()) {
+        const unsigned char* const header = part.getRawPart()->header;
+        m_source.assign(header, header + sizeof(RawPart) + part.getBufferLength());
+    }
 }
 
 TranslatorCollection::~TranslatorCollection() = default;
@@ -28,13 +34,34 @@ bool TranslatorCollection::isAnyEncrypted() const noexcept {
 }
 
 bool TranslatorCollection::isMadeFrom(const Part& part, const Connection& connection) const noexcept {
-    const unsigned char* const bytes = part.getReadData();
-    return connection.settings().version == m_settingsVersion && part.getArgumentCount() == m_sourceCount &&
-           std::equal(m_source.begin(), m_source.end(), bytes, bytes + part.getBufferLength());
+    const Part known = source();
+    const auto dataOf = [](const Part& each) { return std::span(each.getReadData(), each.getBufferLength()); };
+    return connection.settings().version == m_settingsVersion && !hasOutdatedKeys(connection) &&
+           part.getArgumentCount() == known.getArgumentCount() && std::ranges::equal(dataOf(part), dataOf(known));
+}
+
+bool TranslatorCollection::hasOutdatedKeys(const Connection& connection) const noexcept {
+    return m_transactionOfKeys && *m_transactionOfKeys != connection.transaction().transactionCount() &&
+           isAnyEncrypted();
+}
+
+// Whoever gets the view only reads it.
+Part TranslatorCollection::source() const noexcept {
+    auto* const bytes = const_cast<unsigned char*>(m_source.data());
+    return m_source.empty() ? Part() : Part(reinterpret_cast<RawPart*>(bytes));
 }
 
 bool TranslatorCollection::hasExtensions(const ConnectionItem& item) noexcept {
     return item.getConnection()->getClientSideEncryptionVersion() != 0;
+}
+
+bool TranslatorCollection::isExplained(const zemtc::exception& exception, ConnectionItem& item) noexcept {
+    const bool isWithoutCipher =
+        exception.error_no() == CORVANE__ERR_CORVANE_CSE_TRANSLATOR_NOT_CREATED().value() && item.error();
+    if (isWithoutCipher) {
+        exception.mark_processed();
+    }
+    return isWithoutCipher;
 }
 
 Conversion::ConversionContext& TranslatorCollection::contextFor(ConnectionItem& item) {

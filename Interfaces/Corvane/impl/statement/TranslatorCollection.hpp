@@ -2,14 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
-#include "protocol/Numbers.hpp"
+#include "protocol/Part.hpp"
+#include "zemt/exception.hpp"
 #include "zemt/memory.hpp"
 #include "zemt/vector.hpp"
-
-namespace Communication::Protocol {
-class Part;
-}
 
 namespace Corvane {
 
@@ -23,7 +21,7 @@ class Translator;
 }  // namespace Conversion
 
 /// What the descriptions of columns and of parameters share: the translators that were made from a metadata part, and
-/// the bytes of that part.
+/// a copy of that part.
 class TranslatorCollection {
 public:
     TranslatorCollection(const TranslatorCollection&) = delete;
@@ -42,6 +40,11 @@ public:
     /// Whether the translators would be the same if they were made from `part` now: it has the count and the bytes of
     /// theirs, and `connection` still has the settings and the access to keys that they have taken over.
     bool isMadeFrom(const Communication::Protocol::Part& part, const Connection& connection) const noexcept;
+    /// Whether a column key may have another value than the translators have. That is so when it got its value in a
+    /// transaction that has ended since: a rollback has taken the value back.
+    bool hasOutdatedKeys(const Connection& connection) const noexcept;
+    /// The copy, which lives as long as this.
+    Communication::Protocol::Part source() const noexcept;
 
 protected:
     /// `part` may be a null view. Throws `zemtc::bad_alloc`.
@@ -50,6 +53,19 @@ protected:
 
     /// Whether the entries of a metadata part have extensions on the connection of `item`.
     static bool hasExtensions(const ConnectionItem& item) noexcept;
+
+    /// Returns what `read()` returns, and false when a column has got no cipher and `item` has the reason.
+    template <class Read>
+    static bool unlessWithoutCipher(ConnectionItem& item, const Read& read) {
+        try {
+            return read();
+        } catch (const zemtc::exception& exception) {
+            if (!isExplained(exception, item)) {
+                throw;
+            }
+            return false;
+        }
+    }
 
     /// Returns the type by which the values of `translator` are measured in a reply.
     static Communication::Protocol::DataTypeCodeEnum wireTypeOf(const Conversion::Translator& translator) noexcept;
@@ -62,9 +78,12 @@ protected:
     zemtc::vector<zemtc::auto_ptr<Conversion::Translator>> m_translators;
 
 private:
-    zemtc::vector<unsigned char> m_source;
-    std::int32_t m_sourceCount;
+    static bool isExplained(const zemtc::exception& exception, ConnectionItem& item) noexcept;
+
+    zemtc::vector<unsigned char> m_source;  ///< With the header; empty for a null view.
     std::uint64_t m_settingsVersion;
+    /// The transaction that the translators were made in, if it had given column keys their values.
+    std::optional<std::uint64_t> m_transactionOfKeys;
 };
 
 }  // namespace Corvane
