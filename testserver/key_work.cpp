@@ -205,11 +205,16 @@ void KeyWork::addColumnKeyHeader() {
     query("INSERT INTO COLUMN_KEYS VALUES (?1, ?2, hex(randomblob(16)), ?3, NULL)", m_values);
 }
 
-void KeyWork::askForColumnKeyValue() {
-    const Version key = versionsOfKey(m_values[0], m_values[1]).front();
+KeyWork::Version KeyWork::keyWithoutValue() {
+    Version key = versionsOfKey(m_values[0], m_values[1]).front();
     if (!key.detail.empty()) {
         refuse("the column key has a value already");
     }
+    return key;
+}
+
+void KeyWork::askForColumnKeyValue() {
+    const Version key = keyWithoutValue();
     answer(
         ClientTask::CreateColumnKeyValue,
         {text(option::schema, m_values[0]), text(option::columnKeyName, m_values[1]),
@@ -261,6 +266,7 @@ void KeyWork::addColumnKey() {
 }
 
 void KeyWork::addColumnKeyValue() {
+    keyWithoutValue();  // another client may have been faster
     addCopyOfLatest();
     query("UPDATE COLUMN_KEYS SET ADMINISTRATOR = ?3 WHERE SCHEMA_NAME = ?1 AND NAME = ?2",
           {m_values[0], m_values[1], m_values[2]});

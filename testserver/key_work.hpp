@@ -100,6 +100,7 @@ private:
 
     void dropPairVersions(const Versions& dropped, bool isWholePair);
     void refuseKnownKey();
+    Version keyWithoutValue();
     void addCopy(const std::string& keyId, const std::string& pairId, const std::string& wrapped);
     void requireVersion(const Versions& known, const std::string& id);
 

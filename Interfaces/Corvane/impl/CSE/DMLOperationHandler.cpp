@@ -114,6 +114,40 @@ bool DMLOperationHandler::inTransaction(const FailureCodes& codes, const Failure
     return hasWorked;
 }
 
+// What comes with a transaction of its own must fail no work that would succeed without.
+bool DMLOperationHandler::inHelpfulTransaction(const Step& work) {
+    TransactionScope scope(m_state);
+    const bool hasWorked = attempt(OF_KEYS, [&] {
+        if (!scope.disableAutoCommit()) {
+            if (!m_state.checkSession()) {
+                return false;
+            }
+            m_state.causes.clear();
+        }
+        return work();
+    });
+    const bool isRestored = scope.restoreAutoCommit();
+    const bool isDone = hasWorked && (isRestored || scope.hasCommittedAndRecovered());
+    if (isDone || !hasWorked) {
+        m_state.causes.clear();
+    }
+    return isDone;
+}
+
+DMLOperationHandler::Answer DMLOperationHandler::ask(const Step& request) {
+    const Transaction& transaction = m_state.connection.transaction();
+    const bool hadWrites = transaction.isWriteTransaction();
+    if (request()) {
+        return Answer::Given;
+    }
+    const bool isRefusal = !m_state.causes || m_state.causes.getErrorCode(0) > 0;
+    if (!isRefusal || (hadWrites && !transaction.isWriteTransaction())) {
+        return Answer::None;
+    }
+    m_state.causes.clear();
+    return Answer::Refusal;
+}
+
 // ---- Options
 
 std::string_view DMLOperationHandler::requireString(const char* name, const zemtc::string& value) const {

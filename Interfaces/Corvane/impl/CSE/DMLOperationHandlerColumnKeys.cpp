@@ -8,6 +8,7 @@
 #include "Interfaces/Corvane/impl/CSE/keys/KeyGenerator.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "zemt/ext/ascii.hpp"
+#include "zemt/set.hpp"
 
 namespace Corvane::ClientEncryption {
 namespace {
@@ -59,8 +60,8 @@ Holder readHolder(InternalStatement& row, ConnectionItem& item) {
 
 bool DMLOperationHandler::createColumnEncryptionKey(const KeyStatement& statement, bool hasGivenID) {
     return operation("CSE_DMLOperationHandler::createColumnEncryptionKey", OF_KEYS, [&] {
-        const std::string_view schema = requireString("schema_name", statement.schemaName);
-        const std::string_view name = requireString("key_name", statement.columnKeyName);
+        requireString("schema_name", statement.schemaName);
+        requireString("key_name", statement.columnKeyName);
         const std::string_view keypairName = requireString("keypair_name", statement.keypairName);
         const UUID& keypairID = requireID("ckp_id_bytes", statement.keypairIDs);
         const std::string_view algorithm = requireString("algorithm_name", statement.algorithmName);
@@ -74,27 +75,46 @@ bool DMLOperationHandler::createColumnEncryptionKey(const KeyStatement& statemen
         if (!pair || !key.cipherKey) {
             return false;
         }
-
-        SqlBuilder text(m_allocator);
+        const auto send = [&] {
+            return sendColumnKey(statement, hasGivenID ? nullptr : &id, *key.cipherKey,
+                                 {keypairName, keypairID, *pair});
+        };
+        UnsettledKeys& unsettled = m_state.connection.unsettledKeys();
         if (hasGivenID) {
-            text.words("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
-        } else {
-            text.words("CREATE CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
-            text.words(" ALGORITHM ").literal(algorithm);
+            unsettled.add(id);
         }
-        text.words(" ENCRYPTED WITH KEYPAIR ").identifier(keypairName);
-        text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(*key.cipherKey, *pair));
-        if (!hasGivenID) {
-            text.words(" COLUMN KEY ID ").id(id);
-        }
-        if (!execute(text)) {
+        // The application's own transaction must not be committed for the lock.
+        if (!(m_state.connection.settings().autocommit ? inHelpfulTransaction(send) : send())) {
             return false;
         }
-        if (!hasGivenID || !m_state.connection.transaction().isWriteTransaction()) {
+        if (!unsettled.contains(id)) {
             m_cache.storeColumnEncryptionKeyInfo(id, key, m_user);
         }
         return true;
     });
+}
+
+// The server files the copy under the latest version, so no rotation may come in between.
+bool DMLOperationHandler::sendColumnKey(const KeyStatement& statement, const UUID* id, const CipherKey& key,
+                                        Receiver receiver) {
+    if (!lockLatestVersion(receiver)) {
+        return false;
+    }
+    SqlBuilder text(m_allocator);
+    if (id == nullptr) {
+        text.words("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ");
+        text.identifier(statement.schemaName, statement.columnKeyName);
+    } else {
+        text.words("CREATE CLIENTSIDE ENCRYPTION COLUMN KEY ");
+        text.identifier(statement.schemaName, statement.columnKeyName);
+        text.words(" ALGORITHM ").literal(statement.algorithmName);
+    }
+    text.words(" ENCRYPTED WITH KEYPAIR ").identifier(receiver.name);
+    text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(key, receiver.info));
+    if (id != nullptr) {
+        text.words(" COLUMN KEY ID ").id(*id);
+    }
+    return execute(text);
 }
 
 bool DMLOperationHandler::dropColumnEncryptionKey(const KeyStatement& statement) {
@@ -164,6 +184,18 @@ void DMLOperationHandler::listColumnKeyVersions(std::string_view schema, std::st
     TRACE_LINE(m_item, METHOD_INFO, "Number of active versions of the CEK: " << ids.size());
 }
 
+// In the order of their names, so that of two clients one waits for the other.
+bool DMLOperationHandler::lockHolders(const SqlBuilder& listHolders) {
+    InternalStatement call(m_state);
+    zemtc::set<zemtc::string> names(m_allocator);
+    const auto takeName = [&] {
+        names.insert(readHolder(call, m_item).name);
+        return Walk::GoOn;
+    };
+    return call.execute(listHolders) && call.forEachRow(takeName) &&
+           std::ranges::all_of(names, [&](const zemtc::string& name) { return askForLock(name) != Answer::None; });
+}
+
 // Only a key administrator's copy makes a version. The second walk gives all other key pairs theirs.
 bool DMLOperationHandler::distributeNewVersion(std::string_view schema, std::string_view name, const UUID& id,
                                                const CipherKey& key, std::string_view versionTable) {
@@ -193,7 +225,7 @@ bool DMLOperationHandler::distributeNewVersion(std::string_view schema, std::str
         served.push_back(holder.id);
         return Walk::Stop;
     };
-    if (!call.execute(listHolders) || !call.forEachRow(createVersion)) {
+    if (!lockHolders(listHolders) || !call.execute(listHolders) || !call.forEachRow(createVersion)) {
         throwReason({CALL_FAILED});
     }
     if (served.empty()) {

@@ -26,17 +26,9 @@ struct Retrieval {
     const Connection* const outer;
 };
 
-}  // namespace
+constexpr const char* NO_ACCESS = "No local client keypairs have access to this key.";
 
-/// How one form of the call of CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV lists copies, and the texts of its caller.
-struct DMLOperationHandler::CopySource {
-    /// Without a name the rows have it, between the schema and the key's id, copy and key pair's id.
-    std::optional<std::string_view> columnKeyName;
-    const char* procedure;
-    const char* callFailed;
-    const char* nextRowLine;
-    const char* alreadyCopiedLine;
-};
+}  // namespace
 
 // ---- Wrapping
 
@@ -58,32 +50,51 @@ zemtc::smart_ptr<CipherKey> DMLOperationHandler::decryptCek(const UUID& id, std:
         TRACE_LINE(m_item, METHOD_INFO, "Found decrypted CEK in the cache");
         return cached->cipherKey;
     }
-    const std::optional<ClientKeypairInfo> pair = m_cache.getClientKeypairInfo(keypairID, m_user);
-    return pair ? unwrap(wrapped, *pair, "Failed to get CKP cipher to decrypt CEK") : nullptr;
+    return unwrap(wrapped, keypairID);
 }
 
-zemtc::string DMLOperationHandler::reencryptCek(const UUID& id, std::string_view wrapped, const UUID& keypairID,
-                                                const ClientKeypairInfo& receiver) {
-    const TracedCall call(streamerOf(m_item), "CSE_DMLOperationHandler::reencryptCek");
-    const zemtc::smart_ptr<CipherKey> key = decryptCek(id, wrapped, keypairID);
-    return key ? encryptCek(*key, receiver) : zemtc::string(m_allocator);
+// A copy may be filed under a later version of its key pair than the one that it was made for.
+zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped, const UUID& keypairID) {
+    const std::optional<ClientKeypairInfo> named = m_cache.getClientKeypairInfo(keypairID, m_user);
+    zemtc::smart_ptr<CipherKey> key = named ? unwrap(wrapped, *named) : nullptr;
+    if (key) [[likely]] {
+        return key;
+    }
+    zemtc::vector<UUID> localIDs(m_allocator);
+    if (!m_cache.getClientKeyPairIDs(localIDs, m_user) || (!named && std::ranges::count(localIDs, keypairID) != 0)) {
+        throwReason({KEYPAIRS_NOT_LOADED});
+    }
+    if (!named) {
+        m_item.diagnostics().downgradeToWarnings(false);
+    }
+    for (std::size_t index = 0; !key && index < localIDs.size(); ++index) {
+        const std::optional<ClientKeypairInfo> other = m_cache.getClientKeypairInfo(localIDs[index], m_user);
+        if (!other) {
+            throwReason({KEYPAIRS_NOT_LOADED});
+        }
+        key = unwrap(wrapped, *other);
+    }
+    return key;
 }
 
-zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped, const ClientKeypairInfo& pair,
-                                                        const char* withoutCipher) {
+zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped, const ClientKeypairInfo& pair) {
     const auto cipher = CipherFactory::getCipher(*pair.keyPair, pair.cipher, CipherModeEnum::Decrypt, m_item);
     if (!cipher) {
-        throwReason({withoutCipher});
+        throwReason({"Failed to get CKP cipher to decrypt CEK"});
     }
     std::size_t length = 0;
-    zemtc::auto_ptr<char> output = cipher->execute(wrapped.data(), wrapped.size(), length);
     Crypto::DynamicBuffer plain(cipher->allocator());
-    plain.takeOwnership(output.release(), length);
-    if (length != BlockIVCipher::KEY_LENGTH) {
-        zemtc::raise(CORVANE__ERR_CORVANE_CSE_DATA_ENCRYPTION_DECRYPTION_FAILED_INVALID_KEY());
+    try {
+        zemtc::auto_ptr<char> output = cipher->execute(wrapped.data(), wrapped.size(), length);
+        plain.takeOwnership(output.release(), length);
+    } catch (const zemtc::bad_alloc&) {
+        throw;
+    } catch (const zemtc::exception& exception) {
+        exception.mark_processed();
+        return nullptr;
     }
     zemtc::allocator& lasting = ClientEncryptionKeyCache::getAllocator();
-    return zemtc::make_smart<CipherKey>(lasting, plain.view(), lasting);
+    return length == BlockIVCipher::KEY_LENGTH ? zemtc::make_smart<CipherKey>(lasting, plain.view(), lasting) : nullptr;
 }
 
 // ---- Retrieving
@@ -111,8 +122,7 @@ std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::fetchColumnKey(const
     if (!call.exists() || !m_cache.getClientKeyPairIDs(keypairIDs, m_user)) {
         return std::nullopt;
     }
-    const Transaction& transaction = m_state.connection.transaction();
-    const bool hadWrites = transaction.isWriteTransaction();
+    bool hasCopy = false;
     for (const UUID& keypairID : keypairIDs) {
         ColumnEncryptionKeyInfo key;
         zemtc::string wrapped(m_allocator);
@@ -125,24 +135,24 @@ std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::fetchColumnKey(const
             return Walk::Stop;
         };
         SqlBuilder text = sql("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYVALUE_DEV(");
-        if (!call.execute(text.id(id).words(", ").id(keypairID).words(", ?)")) || !call.forEachRow(takeRow)) {
-            // The server's refusal is about this key pair. The application must hear of any other failure, and
-            // of one that has cost it its writes.
-            if (m_state.causes.getErrorCode(0) <= 0 || (hadWrites && !transaction.isWriteTransaction())) {
-                return std::nullopt;
+        text.id(id).words(", ").id(keypairID).words(", ?)");
+        const Answer answer = ask([&] { return call.execute(text) && call.forEachRow(takeRow); });
+        if (answer == Answer::None) {
+            return std::nullopt;
+        }
+        if (answer == Answer::Refusal || wrapped.empty()) {
+            continue;  // that is about this key pair
+        }
+        hasCopy = true;
+        key.cipherKey = unwrap(wrapped, keypairID);
+        if (key.cipherKey) {
+            if (!m_state.connection.unsettledKeys().contains(id)) {
+                m_cache.storeColumnEncryptionKeyInfo(id, key, m_user);
             }
-            m_state.causes.clear();
-        } else if (!wrapped.empty()) {
-            const std::optional<ClientKeypairInfo> pair = m_cache.getClientKeypairInfo(keypairID, m_user);
-            if (!pair) {
-                return std::nullopt;
-            }
-            key.cipherKey = unwrap(wrapped, *pair, "Unable to get CKP cipher");
-            m_cache.storeColumnEncryptionKeyInfo(id, key, m_user);
             return key;
         }
     }
-    throwReason({"No local client keypairs have access to this key."});
+    throwReason({hasCopy ? "No key pair of the key store opens the copy of this key." : NO_ACCESS});
 }
 
 // ---- Granting
@@ -155,17 +165,55 @@ bool DMLOperationHandler::grantAccessColumnEncryptionKey(const KeyStatement& sta
         const std::string_view name = requireString("key_name", statement.columnKeyName);
         const std::string_view publicKey = requireString("pem_encoded_publickey", statement.publicKey);
         const std::string_view algorithm = requireString("algorithm_name", statement.algorithmName);
-        SqlBuilder text = sql("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
-        text.words(" ADD KEYCOPY ENCRYPTED WITH KEYPAIR ").identifier(keypairName);
+        SqlBuilder byName = sql("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
+        byName.words(" ADD KEYCOPY ENCRYPTED WITH KEYPAIR ").identifier(keypairName);
 
         const std::optional<ColumnEncryptionKeyInfo> key = retrieveColumnEncryptionKeyAndAlgorithm(id);
         if (!key) {
             return false;
         }
-        const ClientKeypairInfo receiver{CipherFactory::getCipherAlgorithmFromString(algorithm),
-                                         zemtc::make_smart<RSAKeyPair>(m_allocator, publicKey, m_allocator)};
-        return execute(text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(*key->cipherKey, receiver)));
+        const Receiver named{keypairName,
+                             {},
+                             {CipherFactory::getCipherAlgorithmFromString(algorithm),
+                              zemtc::make_smart<RSAKeyPair>(m_allocator, publicKey, m_allocator)}};
+        const auto give = [&] {
+            const Answer answer = grantByID(schema, name, id, *key->cipherKey, named);
+            if (answer != Answer::Refusal) {
+                return answer == Answer::Given;
+            }
+            byName.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(*key->cipherKey, named.info));
+            return execute(byName);
+        };
+        // In an open transaction the lock would keep the receiver from a rotation for as long as that lasts. Without it
+        // a rotation in between can miss the copy, which stays with the older version until the next one.
+        if (!m_state.connection.settings().autocommit) {
+            return give();
+        }
+        return inHelpfulTransaction([&] { return askForLock(keypairName) != Answer::None && give(); });
     });
+}
+
+// A rotation may put another version in the place of the one whose public key the server has named, and a copy that
+// goes by the name alone would be filed under that.
+DMLOperationHandler::Answer DMLOperationHandler::grantByID(std::string_view schema, std::string_view name,
+                                                           const UUID& id, const CipherKey& key,
+                                                           const Receiver& receiver) {
+    constexpr int MOST_ATTEMPTS = 3;
+    Receiver latest = receiver;
+    for (int attempt = 0; attempt < MOST_ATTEMPTS; ++attempt) {
+        const UUID refusedID = latest.id;
+        if (const Answer answer = askForPublicKey(latest); answer != Answer::Given) {
+            return answer;
+        }
+        if (latest.id == refusedID) {
+            break;
+        }
+        const SqlBuilder text = addKeyCopyText(schema, name, id, encryptCek(key, latest.info), latest);
+        if (const Answer answer = ask([&] { return execute(text); }); answer != Answer::Refusal) {
+            return answer;
+        }
+    }
+    return Answer::Refusal;
 }
 
 bool DMLOperationHandler::grantAccessColumnEncryptionKeyMultiple(const KeyStatement& statement) {
@@ -175,130 +223,156 @@ bool DMLOperationHandler::grantAccessColumnEncryptionKeyMultiple(const KeyStatem
         const std::string_view keypairName = requireString("keypair_name", statement.keypairName);
         const CipherEnum algorithm =
             CipherFactory::getCipherAlgorithmFromString(requireString("algorithm_name", statement.algorithmName));
-        const CopySource source{name, "CLIENTSIDE_ENCRYPTION_KEYS_DEV",
-                                "Failed to get list of CEK IDs from the server.",
-                                "Processing next result row from clientside_ENCRYPTION_COLUMN_KEYS_DEV",
-                                "  A key copy for this CEK has already been created"};
         return m_cache.checkKeystorePassword(m_user) && inTransaction(OF_KEYS, OF_KEYS, [&](TransactionScope& scope) {
                    lockClientKeypair(keypairName);
-                   const Receiver receiver = retrievePublicKey(keypairName, algorithm);
+                   Receiver receiver = retrievePublicKey(keypairName, algorithm);
 
                    TRACE_LINE(m_item, METHOD_INFO, "Making a list of all the keypairs in the local key store");
                    zemtc::vector<UUID> localIDs(m_allocator);
                    if (!m_cache.getClientKeyPairIDs(localIDs, m_user)) {
-                       throwReason({"Failed to load keypair list from key store."});
+                       throwReason({KEYPAIRS_NOT_LOADED});
                    }
                    if (!scope.createKeyIdTable(localIDs, TransactionScope::KeyKind::Keypair)) {
                        throwReason({"Failed to create temporary Key ID table."});
                    }
-                   SqlBuilder call =
-                       sql("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV( ").literal(scope.keyIdTable());
-                   call.words(",").literal(schema).words(",").literal(name).words(",?)\n");
-                   copyColumnKeys(call, source, receiver, /*skipped=*/nullptr);
-                   return true;
+                   // That has committed, and so given up the lock.
+                   return lockLatestVersion(receiver) && copyVersionsOfKey(schema, name, scope.keyIdTable(), receiver);
                });
     });
 }
 
+bool DMLOperationHandler::copyVersionsOfKey(std::string_view schema, std::string_view name,
+                                            std::string_view keypairTable, const Receiver& receiver) {
+    InternalStatement rows(m_state);
+    KeyCopies copies(m_allocator);
+    const auto copyRow = [&] {
+        TRACE_LINE(m_item, METHOD_INFO, "Processing next result row from clientside_ENCRYPTION_COLUMN_KEYS_DEV");
+        ListedCopy listed(m_allocator);
+        listed.name.assign(name.data(), name.size());
+        InternalStatement::readFrom("CLIENTSIDE_ENCRYPTION_KEYS_DEV", [&] {
+            listed.schema = rows.getString(1, "Schema Name");
+            listed.id = rows.getUUID(2, "CEK ID");
+            listed.wrapped = rows.getBinary(3, "encrypted CEK");
+            listed.keypairID = rows.getUUID(4, "CKP ID");
+        });
+        copyColumnKey(listed, receiver, copies);
+        return Walk::GoOn;
+    };
+    SqlBuilder call = sql("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV( ").literal(keypairTable);
+    call.words(",").literal(schema).words(",").literal(name).words(",?)\n");
+    if (!rows.execute(call) || !rows.forEachRow(copyRow)) {
+        throwReason({"Failed to get list of CEK IDs from the server."});
+    }
+    // A version that this store has no access to is left out.
+    if (std::ranges::count(copies, KeyCopy::Made, &KeyCopy::fate) == 0) {
+        throwReason({NO_ACCESS});
+    }
+    return true;
+}
+
 DMLOperationHandler::Receiver DMLOperationHandler::retrievePublicKey(std::string_view name, CipherEnum algorithm) {
     const TracedCall traced(streamerOf(m_item), "CSE_DMLOperationHandler::retrievePublicKey");
-    InternalStatement call(m_state);
     Receiver receiver{name, {}, {algorithm, nullptr}};
-    const auto takeRow = [&] {
-        InternalStatement::readFrom("CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV", [&] {
-            receiver.id = call.getUUID(1, "CKP ID");
-            receiver.info.keyPair =
-                zemtc::make_smart<RSAKeyPair>(m_allocator, call.getString(2, "public key"), m_allocator);
-        });
-        return Walk::Stop;
-    };
-    if (!call.execute(sql("CALL SYS.CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV('DUMMY',").literal(name).words(", ?)")) ||
-        !call.forEachRow(takeRow) || !receiver.info.keyPair) {
+    if (!readPublicKey(receiver)) {
         throwReason({"Failed to retrieve public key from the server"});
     }
     return receiver;
+}
+
+bool DMLOperationHandler::readPublicKey(Receiver& receiver) {
+    InternalStatement call(m_state);
+    bool isRead = false;
+    const auto takeRow = [&] {
+        InternalStatement::readFrom("CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV", [&] {
+            const UUID id = call.getUUID(1, "CKP ID");
+            receiver.info.keyPair =
+                zemtc::make_smart<RSAKeyPair>(m_allocator, call.getString(2, "public key"), m_allocator);
+            receiver.id = id;
+            isRead = true;
+        });
+        return Walk::Stop;
+    };
+    SqlBuilder text = sql("CALL SYS.CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV('DUMMY',");
+    return call.execute(text.literal(receiver.name).words(", ?)")) && call.forEachRow(takeRow) && isRead;
+}
+
+DMLOperationHandler::Answer DMLOperationHandler::askForPublicKey(Receiver& receiver) {
+    return ask([&] {
+        try {
+            return readPublicKey(receiver);
+        } catch (const zemtc::bad_alloc&) {
+            throw;
+        } catch (const zemtc::exception& exception) {
+            exception.mark_processed();  // another server may describe key pairs in another way
+            return false;
+        }
+    });
 }
 
 // ---- Copying many
 
 bool DMLOperationHandler::copyKeysOfOlderVersions(std::string_view versionTable, const Receiver& receiver,
                                                   const FailureCodes& codes) {
-    static constexpr CopySource SOURCE{std::nullopt, "CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV",
-                                       "Call to SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV failed.",
-                                       "Processing next row from CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV",
-                                       "A key copy for this CEK has already been created"};
-    zemtc::vector<UUID> skipped(m_allocator);
-    const bool hasCopied = attempt(codes, [&] {
-        copyColumnKeys(
-            sql("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV( ").literal(versionTable).words(",'','',?)\n"), SOURCE,
-            receiver, &skipped);
-        return true;
-    });
-    if (!skipped.empty()) {
-        throwReason({"No keypair version found in the local store to decrypt one of the CEK copies"});
-    }
-    return hasCopied;
-}
-
-void DMLOperationHandler::copyColumnKeys(const SqlBuilder& call, const CopySource& source, const Receiver& receiver,
-                                         zemtc::vector<UUID>* skipped) {
     InternalStatement rows(m_state);
-    zemtc::vector<UUID> copied(m_allocator);
+    KeyCopies copies(m_allocator);
     const auto copyRow = [&] {
-        TRACE_LINE(m_item, METHOD_INFO, source.nextRowLine);
-        zemtc::string schema(m_allocator);
-        zemtc::string name(m_allocator);
-        zemtc::string wrapped(m_allocator);
-        UUID id;
-        UUID keypairID;
-        InternalStatement::readFrom(source.procedure, [&] {
-            std::int32_t column = 0;
-            schema = rows.getString(++column, "Schema Name");
-            if (!source.columnKeyName) {
-                name = rows.getString(++column, "CEK Name");
-            }
-            id = rows.getUUID(++column, "CEK ID");
-            wrapped = rows.getBinary(++column, "encrypted CEK");
-            keypairID = rows.getUUID(++column, "CKP ID");
+        TRACE_LINE(m_item, METHOD_INFO, "Processing next row from CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV");
+        ListedCopy listed(m_allocator);
+        InternalStatement::readFrom("CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV", [&] {
+            listed.schema = rows.getString(1, "Schema Name");
+            listed.name = rows.getString(2, "CEK Name");
+            listed.id = rows.getUUID(3, "CEK ID");
+            listed.wrapped = rows.getBinary(4, "encrypted CEK");
+            listed.keypairID = rows.getUUID(5, "CKP ID");
         });
-        if (std::ranges::count(copied, id) != 0) {
-            TRACE_LINE(m_item, METHOD_INFO, source.alreadyCopiedLine);
-            return Walk::GoOn;
-        }
-
-        const zemtc::string copy = reencryptCek(id, wrapped, keypairID, receiver.info);
-        if (copy.empty() && skipped == nullptr) {
-            throwReason({"Key pair with ID '", keypairID.getHexString().data(), "' not found in local keystore"});
-        }
-        const bool wasSkipped = skipped != nullptr && std::ranges::count(*skipped, id) != 0;
-        if (copy.empty()) {
-            TRACE_LINE(m_item, METHOD_INFO, "Older version of keypair not found in local key store");
-            m_item.diagnostics().downgradeToWarnings(false);
-            if (!wasSkipped) {
-                skipped->push_back(id);
-            }
-            return Walk::GoOn;
-        }
-        sendAddKeyCopyStatement(schema, source.columnKeyName.value_or(name), id, copy, receiver);
-        copied.push_back(id);
-        if (wasSkipped) {
-            TRACE_LINE(m_item, METHOD_INFO,
-                       "Removing CEK with UUID " << id.getHexString().data() << " from the list of skipped CEKs");
-            skipped->erase(std::ranges::find(*skipped, id));
-        }
+        copyColumnKey(listed, receiver, copies);
         return Walk::GoOn;
     };
-    if (!rows.execute(call) || !rows.forEachRow(copyRow)) {
-        throwReason({source.callFailed});
+    const bool isWalked = attempt(codes, [&] {
+        const SqlBuilder call =
+            sql("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV( ").literal(versionTable).words(",'','',?)\n");
+        if (!rows.execute(call) || !rows.forEachRow(copyRow)) {
+            throwReason({"Call to SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYS_DEV failed."});
+        }
+        return true;
+    });
+    if (std::ranges::count(copies, KeyCopy::Unopened, &KeyCopy::fate) != 0) {
+        throwReason({"No keypair version found in the local store to decrypt one of the CEK copies"});
     }
+    return isWalked;
+}
+
+void DMLOperationHandler::copyColumnKey(const ListedCopy& listed, const Receiver& receiver, KeyCopies& copies) {
+    auto copy = std::ranges::find(copies, listed.id, &KeyCopy::columnKeyID);
+    if (copy == copies.end()) {
+        copies.push_back({listed.id, KeyCopy::Failed});
+        copy = copies.end() - 1;
+    }
+    if (copy->fate == KeyCopy::Made) {
+        TRACE_LINE(m_item, METHOD_INFO, "  A key copy for this CEK has already been created");
+        return;
+    }
+    const zemtc::smart_ptr<CipherKey> key = decryptCek(listed.id, listed.wrapped, listed.keypairID);
+    copy->fate = key ? KeyCopy::Failed : KeyCopy::Unopened;
+    if (!key) {
+        TRACE_LINE(m_item, METHOD_INFO, "Older version of keypair not found in local key store");
+        return;
+    }
+    sendAddKeyCopyStatement(listed.schema, listed.name, listed.id, encryptCek(*key, receiver.info), receiver);
+    copy->fate = KeyCopy::Made;
+}
+
+SqlBuilder DMLOperationHandler::addKeyCopyText(std::string_view schema, std::string_view name, const UUID& id,
+                                               std::string_view wrapped, const Receiver& receiver) const {
+    SqlBuilder text = sql("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
+    text.words(" ADD KEYCOPY ENCRYPTED WITH KEYPAIR ").identifier(receiver.name).words(" KEYPAIR ID ").id(receiver.id);
+    return text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(wrapped).words(" COLUMN KEY ID ").id(id);
 }
 
 void DMLOperationHandler::sendAddKeyCopyStatement(std::string_view schema, std::string_view name, const UUID& id,
                                                   std::string_view wrapped, const Receiver& receiver) {
     const TracedCall call(streamerOf(m_item), "CSE_DMLOperationHandler::sendAddKeyCopyStatement");
-    SqlBuilder text = sql("ALTER CLIENTSIDE ENCRYPTION COLUMN KEY ").identifier(schema, name);
-    text.words(" ADD KEYCOPY ENCRYPTED WITH KEYPAIR ").identifier(receiver.name).words(" KEYPAIR ID ").id(receiver.id);
-    text.words(" ENCRYPTED COLUMN KEYVALUE ").base64(wrapped).words(" COLUMN KEY ID ").id(id);
+    const SqlBuilder text = addKeyCopyText(schema, name, id, wrapped, receiver);
     if (!succeeded(call.returns(execute(text) ? CORVANE_OK : CORVANE_NOT_OK))) {
         throwReason({"ADD KEY COPY statement failed"});
     }

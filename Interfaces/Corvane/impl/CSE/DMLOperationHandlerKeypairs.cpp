@@ -81,6 +81,15 @@ void DMLOperationHandler::lockClientKeypair(std::string_view name) {
     }
 }
 
+DMLOperationHandler::Answer DMLOperationHandler::askForLock(std::string_view name) {
+    return ask([&] { return execute(sql("LOCK CLIENTSIDE ENCRYPTION KEYPAIR ").identifier(name)); });
+}
+
+bool DMLOperationHandler::lockLatestVersion(Receiver& receiver) {
+    const Answer answer = askForLock(receiver.name);
+    return (answer == Answer::Given ? askForPublicKey(receiver) : answer) != Answer::None;
+}
+
 bool DMLOperationHandler::createNewClientKeypairVersion(const KeyStatement& statement) {
     static constexpr FailureCodes CODES{ErrorCode::KeypairVersionCreationFailed, std::nullopt, nullptr};
     return operation("CSE_DMLOperationHandler::createNewClientKeypairVersion", CODES, [&] {
@@ -98,6 +107,15 @@ bool DMLOperationHandler::createNewClientKeypairVersion(const KeyStatement& stat
         const Receiver pair{name, UUIDGenerator::generateUUID(), generateKeypair(algorithm, m_item)};
         return pair.info.keyPair && inTransaction(CODES, CODES, [&](TransactionScope& scope) {
                    lockClientKeypair(name);
+                   // Another rotation may have come in between the server's list and the lock.
+                   Receiver latest = pair;
+                   zemtc::vector<UUID> olderIDs = statement.keypairIDs;
+                   if (askForPublicKey(latest) == Answer::None) {
+                       return false;
+                   }
+                   if (latest.id != pair.id && std::ranges::count(olderIDs, latest.id) == 0) {
+                       olderIDs.push_back(latest.id);
+                   }
                    TRACE_LINE(m_item, METHOD_INFO,
                               "Creating keypair with ID " << pair.id.getHexString().data() << " as new version of "
                                                           << statement.keypairName);
@@ -105,11 +123,12 @@ bool DMLOperationHandler::createNewClientKeypairVersion(const KeyStatement& stat
                        return false;
                    }
                    TRACE_LINE(m_item, METHOD_INFO,
-                              "Number of active older versions of the keypair: " << statement.keypairIDs.size());
-                   if (!scope.createKeyIdTable(statement.keypairIDs, TransactionScope::KeyKind::Keypair)) {
+                              "Number of active older versions of the keypair: " << olderIDs.size());
+                   if (!scope.createKeyIdTable(olderIDs, TransactionScope::KeyKind::Keypair)) {
                        throwReason({"Failed to create temporary Key ID table."});
                    }
-                   if (!copyKeysOfOlderVersions(scope.keyIdTable(), pair, CODES)) {
+                   // That has committed, and so given up the lock.
+                   if (askForLock(name) == Answer::None || !copyKeysOfOlderVersions(scope.keyIdTable(), pair, CODES)) {
                        return false;
                    }
                    if (!scope.commit()) {

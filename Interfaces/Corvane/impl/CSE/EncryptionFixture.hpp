@@ -21,7 +21,8 @@ protected:
     using Values = std::vector<std::optional<std::string>>;
     static constexpr const char* STORE_PASSWORD = "StoreSecret9";
 
-    EncryptionFixture() : ApiFixture(testserver::withEncryption(quickServer())) {
+    explicit EncryptionFixture(testserver::Settings settings = quickServer())
+        : ApiFixture(testserver::withEncryption(std::move(settings))) {
         SystemClient::Environment::setenv("SECUDIR", ".", true);
         useCryptoStandIn();
         testserver::addKeyCatalogue(server);
@@ -39,6 +40,30 @@ protected:
         ASSERT_EQ(connect(properties), CORVANE_OK) << errorOf(connection);
         connection->setAutoCommit(true);
     }
+    /// A program with a connection of its own.
+    struct Program {
+        std::string attempt(const std::string& sql) {
+            return outcome(statement->execute(sql.c_str(), Corvane_StringEncodingType::UTF8), statement);
+        }
+        std::string query(const std::string& sql) {
+            const std::string errors = attempt(sql);
+            return errors.empty() ? rowsOf(statement->getResultSet()) : "error " + errors;
+        }
+
+        Corvane::Corvane_Connection* connection;
+        Corvane::Corvane_Statement* statement;
+    };
+    /// Starts one under auto-commit. Two that write the name of the same file in different ways ("alice", "./alice")
+    /// have only the file in common, as two processes do.
+    Program start(const std::string& store) {
+        Corvane::Corvane_Connection* const own = environment.createConnection();
+        EXPECT_EQ(
+            connect(own, {{"cseKeyStoreFileName", directory.path(store)}, {"cseKeyStorePassword", STORE_PASSWORD}}),
+            CORVANE_OK);
+        own->setAutoCommit(true);
+        return {own, own->createStatement()};
+    }
+
     /// From now on the process knows only what is in the files.
     static void forgetKeys() { Corvane::ClientEncryption::ClientEncryptionKeyCache::getInstance().clearCacheKeyInfo(); }
 

@@ -697,8 +697,12 @@ TEST_P(FailureTest, LosesNothingAndIsMadeGoodByARepetition) {
                 break;
             }
             SCOPED_TRACE(failedRequest + " gave " + errors);
-            // A table of ids that stays behind is no failure.
-            EXPECT_TRUE(errors.size() > 1 || failedRequest.find("DROP TABLE") != std::string::npos);
+            // A table of ids that stays behind is no failure, and the steps against a rotation in between may be
+            // refused.
+            const bool isOptional = std::ranges::any_of(
+                std::array{"DROP TABLE", "LOCK CLIENTSIDE", "PUBLIC_KEYVALUE_DEV('DUMMY'"},
+                [&](const char* request) { return failedRequest.find(request) != std::string::npos; });
+            EXPECT_TRUE(errors.size() > 1 || isOptional);
             EXPECT_EQ(readTable(), rows);
             EXPECT_TRUE(connection->getAutoCommit());
             EXPECT_EQ(connection->getTransactionIsolation(), 1);

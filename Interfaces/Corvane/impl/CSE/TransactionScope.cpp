@@ -142,7 +142,9 @@ bool TransactionScope::restoreAutoCommit() {
     if (m_ownsTransaction) {
         isRestored = m_state.checkSession();
         isRestored = dropKeyIdTable() && isRestored;
-        if (!check(m_connection.commit())) {
+        const bool isCommitted = check(m_connection.commit());
+        m_hasCommitted = isCommitted && isRestored;
+        if (!isCommitted) {
             isRestored = false;
             m_connection.rollback();
         }

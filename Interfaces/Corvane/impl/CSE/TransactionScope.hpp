@@ -34,6 +34,10 @@ public:
 
     /// Drops that table, commits or else rolls back, and switches back on what was on.
     bool restoreAutoCommit();
+    /// Whether all that was left to fail then was the way back to the former modes, and they are in force all the same.
+    bool hasCommittedAndRecovered() const noexcept {
+        return m_hasCommitted && m_connection.settings().ddlAutocommit == m_hadDDLAutoCommit;
+    }
     bool restoreIsolationLevel();
 
 private:
@@ -51,6 +55,7 @@ private:
     const bool m_hadDDLAutoCommit;
     const std::uint16_t m_formerIsolationLevel;
     bool m_ownsTransaction = false;  ///< The application has no uncommitted work any more.
+    bool m_hasCommitted = false;
     bool m_hasChangedDDLMode = false;
     bool m_hasChangedIsolationLevel = false;
     SqlBuilder m_keyIdTable;  ///< Empty until the table may exist.
