@@ -276,6 +276,23 @@ TEST_F(LargeObjectsTest, ArraysGoInAndRowSetsComeOut) {
     }
 }
 
+TEST_F(LargeObjectsTest, AHandleIsForTheCurrentRowAlsoWhenAFetchHasGoneOnInTheNextChunk) {
+    server.define("SELECT ALL", {.functionCode = FunctionCode::Select,
+                                 .results = {{{{"B", TypeCode::Blob}},
+                                              {Row{"one"}, Row{"two"}, Row{"three"}, Row{"four"}},
+                                              {{1}, {1}, {1}, {1}}}}});
+    Corvane_ResultSet* const rows = select("SELECT ALL");
+    rows->setRowSetSize(3);
+    ASSERT_EQ(rows->getRowSet()->fetch(), CORVANE_OK);
+    Corvane_LOB lob = handleOf(rows);
+    EXPECT_EQ(readAll(lob), "one");
+    EXPECT_EQ(rows->relative(1), CORVANE_NOT_OK);  // that row has gone, so the cursor stays
+    EXPECT_EQ(lob.getLength(), 3);
+    EXPECT_EQ(rows->next(), CORVANE_OK);
+    EXPECT_EQ(lob.getLength(), -1);
+    EXPECT_EQ(readAll(handleOf(rows)), "four");
+}
+
 TEST_F(LargeObjectsTest, AKeptValueIsSearchedAndReadAfterItsStatementAndEndsWithItsTransaction) {
     const std::string bytes = std::string(5000, '.') + "needle in a haystack";
     insertBlob(bytes);

@@ -41,17 +41,16 @@ Corvane_Retcode ResultSet::moveOn(std::int64_t rows, bool mayLeaveRowsOut) {
     if (assertValid() != CORVANE_OK) {
         return CORVANE_NOT_OK;
     }
+    if (m_cursor.position() == Position::AfterLast) {
+        return CORVANE_NO_DATA_FOUND;
+    }
     const std::int64_t target = m_cursor.rowAhead(rows);
     const Reach reach = m_cursor.reachOf(target);
-    if (m_cursor.position() != Position::AfterLast &&
-        (reach == Reach::Passed || (reach == Reach::Further && !mayLeaveRowsOut))) {
+    if (reach == Reach::Passed || (reach == Reach::Further && !mayLeaveRowsOut)) {
         return assertNotForwardOnly();
     }
     m_rowSet.resetReadPosition();
     m_rowSet.releaseLOBs();
-    if (m_cursor.position() == Position::AfterLast) {
-        return CORVANE_NO_DATA_FOUND;
-    }
     const Corvane_Retcode result = advanceTo(target);
     // For larger row sets `fetch` starts the prefetch.
     return result == CORVANE_OK && reach == Reach::InChunk && m_rowSetSize == 1 ? initiatePrefetch(1) : result;
