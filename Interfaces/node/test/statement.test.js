@@ -207,6 +207,18 @@ test('the option queryTimeout holds for its own execution only', async (t) => {
     ]);
 });
 
+test('a time limit holds for a whole exec, but for each call of a result set', (t) => {
+    const connection = connect(t);
+    const [whole, byRow] = [1, 2].map(() => connection.prepare('SELECT sleep_ms(300) FROM (VALUES (1), (2), (3), (4))'));
+    whole.setTimeout(1);
+    byRow.setTimeout(1);
+    assert.throws(() => whole.exec(), TIMED_OUT);
+    const resultSet = byRow.execQuery();
+    for (const hasRow of [true, true, true, true, false]) {
+        assert.equal(resultSet.next(), hasRow);
+    }
+});
+
 testBothWays('a dropped statement refuses all but another drop', async (t, run) => {
     const statement = withTable(t).prepare('SELECT id FROM t');
     const resultSet = statement.execQuery();
