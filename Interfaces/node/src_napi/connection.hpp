@@ -245,9 +245,9 @@ private:
     TimePoint _connect_time = TimePoint::clock::now();  ///< When the session was opened, by whomever.
     std::vector<std::string> _print_messages;
 
-    Cancellation _cancellation;
     UVMutex _handle_mutex;
     std::atomic<dqapi_connection*> _conn = nullptr;
+    Cancellation _cancellation{_handle_mutex};
 
     UVMutex _statements_mutex;
     std::unordered_set<Statement*> _statements;

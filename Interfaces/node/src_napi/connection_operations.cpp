@@ -301,28 +301,31 @@ void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
     interrupt([this](ErrorInfo& reason) { return checkValid(reason); }, error);
 }
 
-/// Ends the running call, if `check` finds the connection fit for that.
+/// Ends the running call, and none after it, if `check` finds the connection fit for that.
 ///
 /// The library forgets a cancel that comes just before one of its calls. If that call takes long, the execution looks
 /// at its note too late. So the cancel is repeated for a moment, or until the execution has ended.
 template <class Check>
 void Connection::interrupt(Check check, ErrorInfo& error) {
-    const std::uint64_t execution = _cancellation.running();
-    _cancellation.cancel(execution);
+    std::uint64_t execution = Cancellation::kNone;
     for (int attempt = 0; attempt < kCancelAttempts; ++attempt) {
         {
             const ScopedLock lock(_handle_mutex);
+            if (attempt > 0 && _cancellation.running() != execution) {
+                return;
+            }
             ErrorInfo reason;
             if (!check(reason)) {
                 error = attempt == 0 ? reason : ErrorInfo();
                 return;
             }
+            execution = _cancellation.cancelRunning();
             if (g_api.vexel_cancel(_conn) == 0) {
                 getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
                 return;
             }
         }
-        if (execution == Cancellation::kNone || _cancellation.running() != execution) {
+        if (execution == Cancellation::kNone) {
             return;
         }
         std::this_thread::sleep_for(kCancelPause);

@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "Interfaces/node/src_napi/error_info.hpp"
+#include "Interfaces/node/src_napi/uv_mutex.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -17,14 +18,19 @@ class Cancellation {
 public:
     static constexpr std::uint64_t kNone = 0;
 
+    /// No execution ends while `mutex` is held, so that a cancel under it can't hit the next one.
+    explicit Cancellation(UVMutex& mutex) : m_mutex(mutex) {}
+
     /// The number of the running execution, or `kNone`.
     std::uint64_t running() const { return m_running; }
 
-    void cancel(std::uint64_t execution) { m_cancelled = execution; }
+    /// Notes a cancel of the running execution, and returns its number.
+    std::uint64_t cancelRunning() { return m_cancelled = running(); }
 
 private:
     friend class RunningExecution;
 
+    UVMutex& m_mutex;
     std::uint64_t m_last = kNone;  ///< Guarded by the connection's lock.
     std::atomic<std::uint64_t> m_running = kNone;
     std::atomic<std::uint64_t> m_cancelled = kNone;
@@ -37,7 +43,10 @@ public:
         : m_cancellation(cancellation), m_number(++cancellation.m_last) {
         m_cancellation.m_running = m_number;
     }
-    ~RunningExecution() { m_cancellation.m_running = Cancellation::kNone; }
+    ~RunningExecution() {
+        const ScopedLock lock(m_cancellation.m_mutex);
+        m_cancellation.m_running = Cancellation::kNone;
+    }
     RunningExecution(const RunningExecution&) = delete;
     RunningExecution& operator=(const RunningExecution&) = delete;
 
