@@ -257,14 +257,16 @@ testBothWays('a disconnect first switches auto-commit on, and so commits', async
     await run(connection, 'disconnect');
     assert.equal(committedRows(), 1);
 
-    const [failing, committed] = uncommittable(t);
-    failing.setAutoCommit(true);
-    await assert.rejects(run(failing, 'disconnect'), UNCOMMITTABLE);
-    assert.equal(failing.state(), 'disconnected');
-    failing.connect();
-    assert.equal(failing.getAutoCommit(), true);
-    failing.exec('INSERT INTO a VALUES (6)');
-    assert.deepEqual(committed(), [6]);
+    for (const properties of [{}, { pooling: true, cleanupWhenReturnToPool: false }]) {
+        const [failing, committed] = uncommittable(t, properties);
+        failing.setAutoCommit(true);
+        await assert.rejects(run(failing, 'disconnect'), UNCOMMITTABLE);
+        assert.equal(failing.state(), 'disconnected');
+        failing.connect();
+        assert.equal(failing.getAutoCommit(), true);
+        failing.exec('INSERT INTO a VALUES (6)');
+        assert.deepEqual(committed(), [6]);
+    }
 });
 
 test('a blocking setAutoCommit during a connect is not lost', async (t) => {
@@ -310,6 +312,17 @@ for (const method of ['cancel', 'abort']) {
         assert.equal(scalar(connection, 'SELECT 1'), 1);
     });
 }
+
+test('a cancel ends the running call, and none after it', async (t) => {
+    const connection = connect(t);
+    for (let round = 0; round < 20; round++) {
+        const calls = [1, 2, 3].map(() => call(connection, 'exec', 'SELECT sleep_ms(3)'));
+        await new Promise((resolve) => setTimeout(resolve, 1));
+        connection.cancel();
+        const outcomes = await Promise.allSettled(calls);
+        assert.ok(outcomes.filter(({ status }) => status === 'rejected').length <= 1);
+    }
+});
 
 /** Its rows never end, and each comes at once. */
 const ENDLESS_ROWS = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n';
