@@ -1,7 +1,8 @@
 // Tests translators without a server: a description and a value go in, the bytes of the part or the error come out.
 //
 //     EXPECT_EQ(send({Type::INT}, HostInput::of(CORVANE_HOSTTYPE_INT2, std::int16_t{7})), "03 07 00 00 00");
-//     EXPECT_EQ(send({Type::INT}, HostInput::text(CORVANE_HOSTTYPE_UCS2_LE, u"x")), "error 69");
+//     EXPECT_EQ(send({Type::INT}, HostInput::text(CORVANE_HOSTTYPE_UCS2_LE, u"x")), "error
+//     InvalidNumberStringWithValue");
 #pragma once
 
 #include <gmock/gmock.h>
@@ -12,7 +13,6 @@
 #include <vector>
 
 #include "Interfaces/Corvane/Conversion/TranslatorBench.hpp"
-#include "Interfaces/Corvane/impl/errors/ErrorTable.hpp"
 #include "testing/hex.hpp"
 
 namespace testing {
@@ -151,15 +151,16 @@ protected:
 
     /// - "1D 02 41 42": the closed values of the row;
     /// - "encrypted 01 41 42": the plain bytes of one encrypted value;
-    /// - "error 57", or "overflow 11" for CORVANE_OVERFLOW: the row of the error table. `errorText` has the message;
+    /// - "error ConversionFailed", or "overflow NumericOverflowWithValue" for CORVANE_OVERFLOW: the row of the error
+    /// table. `errorText` has the message;
     /// - "full" for CORVANE_BUFFER_FULL.
     std::string outcome(Corvane_Retcode result) {
         const std::size_t errors = item.error().recordCount();
         EXPECT_EQ(errors, result == CORVANE_NOT_OK || result == CORVANE_OVERFLOW ? 1U : 0U) << errorText();
         switch (result) {
         case CORVANE_OK: break;
-        case CORVANE_NOT_OK: return "error " + std::to_string(errorNumber());
-        case CORVANE_OVERFLOW: return "overflow " + std::to_string(errorNumber());
+        case CORVANE_NOT_OK: return "error " + errorName();
+        case CORVANE_OVERFLOW: return "overflow " + errorName();
         case CORVANE_BUFFER_FULL: return "full";
         default: return "result " + std::to_string(result);
         }
@@ -178,22 +179,33 @@ protected:
 
     std::string errorText() { return item.error().getErrorText(); }
 
-    /// The row of the error table whose format fits the first error best; -1 for none.
-    int errorNumber() {
+    /// The name of the error whose format fits the first error best.
+    std::string errorName() {
         const std::string text = errorText();
-        int best = -1;
+        const char* best = "unknown";
         std::size_t mostLetters = 0;
-        for (const Corvane::ErrorTableEntry& row : Corvane::internal::errordata) {
-            const std::size_t letters = row.sqlCode == item.error().getErrorCode() ? match(row.message, text) : 0;
+        for (const Row& row : ROWS) {
+            const std::size_t letters = row.sqlCode == item.error().getErrorCode() ? match(row.format, text) : 0;
             if (letters > mostLetters) {
                 mostLetters = letters;
-                best = static_cast<int>(row.code);
+                best = row.name;
             }
         }
         return best;
     }
 
 private:
+    struct Row {
+        const char* name;
+        std::int32_t sqlCode;
+        const char* format;
+    };
+    static constexpr Row ROWS[] = {
+#define CORVANE_ERROR(code, Name, sqlCode, sqlState, format) {#Name, sqlCode, format},
+#include "Interfaces/Corvane/impl/errors/ErrorTable.inc"
+#undef CORVANE_ERROR
+    };
+
     /// Returns how many characters the format has outside its placeholders, or 0 unless all are in the text.
     static std::size_t match(std::string_view format, std::string_view text) {
         std::size_t letters = 0;

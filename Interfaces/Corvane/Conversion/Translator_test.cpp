@@ -98,7 +98,7 @@ TEST_F(Description, ChoosesTheClassByTypeAndMode) {
     EXPECT_EQ(errorText(), "Unsupported database type in parameter/column (1:\"ROWS\").");
     reset();
     EXPECT_FALSE(translatorFor({Type::TIME_TZ}));
-    EXPECT_EQ(errorNumber(), 128);
+    EXPECT_EQ(errorName(), "UnsupportedDatabaseType");
 }
 
 // ---- Bindings
@@ -184,26 +184,27 @@ TEST_F(Input, RefusesWhatCanNotBeRead) {
         HostInput input;
         const char* outcome;
     } cases[] = {
-        {Type::INT, {}, "error 106"},
-        {Type::INT, number.withIndicator(CORVANE_DEFAULT_PARAM), "error 19"},
-        {Type::INT, number.withoutAddress(), "error 131"},
-        {Type::INT, number.withIndicator(CORVANE_DATA_AT_EXEC), "error 112"},
-        {Type::INT, number.withoutAddress().withIndicator(-105), "error 112"},
-        {Type::INT, HostInput::of(CORVANE_HOSTTYPE_GUID, GUID{}), "error 19"},
-        {Type::INT, HostInput::of(CORVANE_HOSTTYPE_RAW_HEX, 0), "error 109"},
-        {Type::INT, HostInput::of(Corvane_HostType{-3}, 0), "error 109"},
-        {Type::INT, text.withoutAddress().withLength(0), "error 71"},
-        {Type::INT, text.withIndicator(0x100000002), "error 112"},
-        {Type::INT, HostInput::packed("12 3C", 5, 0), "error 51"},
-        {Type::INT, HostInput::hex(CORVANE_HOSTTYPE_DECFLOAT_INTEL, "0100000000000031").withIndicator(16), "error 78"},
-        {Type::CHAR, text.withoutAddress(), "error 131"},
-        {Type::CHAR, text.withoutAddress().withLength(0), "error 131"},
-        {Type::CHAR, text.withoutAddress().withIndicator(CORVANE_DATA_AT_EXEC), "error 112"},
+        {Type::INT, {}, "error NotBound"},
+        {Type::INT, number.withIndicator(CORVANE_DEFAULT_PARAM), "error ConversionNotSupported"},
+        {Type::INT, number.withoutAddress(), "error NullParameterPointer"},
+        {Type::INT, number.withIndicator(CORVANE_DATA_AT_EXEC), "error InvalidLengthIndicator"},
+        {Type::INT, number.withoutAddress().withIndicator(-105), "error InvalidLengthIndicator"},
+        {Type::INT, HostInput::of(CORVANE_HOSTTYPE_GUID, GUID{}), "error ConversionNotSupported"},
+        {Type::INT, HostInput::of(CORVANE_HOSTTYPE_RAW_HEX, 0), "error InvalidHostType"},
+        {Type::INT, HostInput::of(Corvane_HostType{-3}, 0), "error InvalidHostType"},
+        {Type::INT, text.withoutAddress().withLength(0), "error ConversionBufferNull"},
+        {Type::INT, text.withIndicator(0x100000002), "error InvalidLengthIndicator"},
+        {Type::INT, HostInput::packed("12 3C", 5, 0), "error DecimalBufferTooShort"},
+        {Type::INT, HostInput::hex(CORVANE_HOSTTYPE_DECFLOAT_INTEL, "0100000000000031").withIndicator(16),
+         "error UnsupportedDecimalFloatLength"},
+        {Type::CHAR, text.withoutAddress(), "error NullParameterPointer"},
+        {Type::CHAR, text.withoutAddress().withLength(0), "error NullParameterPointer"},
+        {Type::CHAR, text.withoutAddress().withIndicator(CORVANE_DATA_AT_EXEC), "error InvalidLengthIndicator"},
         {Type::CHAR, text.withoutAddress().withIndicator(0), "1D 00"},
         {Type::CHAR, text.withoutAddress().withLength(0).withIndicator(CORVANE_NTS), "1D 00"},
-        {Type::CHAR, HostInput::text(CORVANE_HOSTTYPE_CESU8, "").withoutAddress(), "error 131"},
-        {Type::CHAR, text.withIndicator(0x100000002), "error 105"},
-        {Type::CHAR, HostInput::of(CORVANE_HOSTTYPE_BLOB, LOBData{}), "error 19"},
+        {Type::CHAR, HostInput::text(CORVANE_HOSTTYPE_CESU8, "").withoutAddress(), "error NullParameterPointer"},
+        {Type::CHAR, text.withIndicator(0x100000002), "error PacketExhausted"},
+        {Type::CHAR, HostInput::of(CORVANE_HOSTTYPE_BLOB, LOBData{}), "error ConversionNotSupported"},
         {Type::TAVEC_ITAB, HostInput::of(CORVANE_HOSTTYPE_TAVEC_ITAB, 0), "4D"},
     };
     for (const auto& each : cases) {
@@ -214,13 +215,14 @@ TEST_F(Input, RefusesWhatCanNotBeRead) {
 TEST_F(Input, ChecksAVectorAgainstItsDimension) {
     const auto vector = [](const char* bytes) { return HostInput::hex(BINARY, bytes); };
     EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB")), "0D 06 01 00 00 00 AA BB");
-    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("00000000 AA")), "error 112");
-    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withLength(5)), "error 112");
-    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withIndicator({})), "error 112");
-    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withLength(0).withoutAddress()), "error 131");
-    EXPECT_EQ(send({Type::HALF_VECTOR}, HostInput::text(ASCII, "01000000AABB")), "error 19");
-    EXPECT_EQ(send({Type::REAL_VECTOR}, vector("02000040 00000000 00000000")), "error 76");
-    EXPECT_EQ(send({Type::REAL_VECTOR}, vector("03000000 00000000 00000000")), "error 76");
+    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("00000000 AA")), "error InvalidLengthIndicator");
+    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withLength(5)), "error InvalidLengthIndicator");
+    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withIndicator({})), "error InvalidLengthIndicator");
+    EXPECT_EQ(send({Type::HALF_VECTOR}, vector("01000000 AABB").withLength(0).withoutAddress()),
+              "error NullParameterPointer");
+    EXPECT_EQ(send({Type::HALF_VECTOR}, HostInput::text(ASCII, "01000000AABB")), "error ConversionNotSupported");
+    EXPECT_EQ(send({Type::REAL_VECTOR}, vector("02000040 00000000 00000000")), "error VectorIndicatorConflict");
+    EXPECT_EQ(send({Type::REAL_VECTOR}, vector("03000000 00000000 00000000")), "error VectorIndicatorConflict");
     EXPECT_THAT(errorText(),
                 EndsWith("(1) with dimension 3 has a conflicting indicator value of 12 while 16 is expected."));
 }
@@ -249,17 +251,18 @@ TEST_F(Input, TakesWholeValuesAndNullsAtExecuteTime) {
     EXPECT_EQ(sendPieces({Type::TINYINT}, {text}), "01 0C");
     EXPECT_EQ(sendPieces({Type::CHAR}, {HostInput::of(INT4, 7).withIndicator(4)}), "1D 01 37");
     EXPECT_EQ(sendPieces({Type::CHAR}, {HostInput::text(CORVANE_HOSTTYPE_ASCII_7BIT, "7")}), "1D 01 37");
-    EXPECT_EQ(sendPieces({Type::CHAR}, {HostInput{INT4}.withoutAddress().withIndicator(0)}), "error 131");
-    EXPECT_EQ(sendPieces({Type::CHAR}, {text.withIndicator({})}), "error 131");
+    EXPECT_EQ(sendPieces({Type::CHAR}, {HostInput{INT4}.withoutAddress().withIndicator(0)}),
+              "error NullParameterPointer");
+    EXPECT_EQ(sendPieces({Type::CHAR}, {text.withIndicator({})}), "error NullParameterPointer");
     EXPECT_EQ(sendPieces({Type::CHAR}, {nullOf(ASCII)}), "88");
-    EXPECT_EQ(sendPieces({Type::CHAR}, {text, nullOf(ASCII)}), "error 149");
-    EXPECT_EQ(sendPieces({Type::CHAR}, {nullOf(CORVANE_HOSTTYPE_ASCII_CLOB)}), "error 173");
+    EXPECT_EQ(sendPieces({Type::CHAR}, {text, nullOf(ASCII)}), "error ConcatenationToNull");
+    EXPECT_EQ(sendPieces({Type::CHAR}, {nullOf(CORVANE_HOSTTYPE_ASCII_CLOB)}), "error LobIsNull");
     EXPECT_EQ(sendPieces({Type::CHAR}, {clob.withIndicator(0)}), "result 100");
 
     // A column that takes no pieces lets one piece of a CLOB pass, but not in clear and not into the next parameter.
     EXPECT_EQ(sendPieces({Type::INT}, {clob}), "1D 02 31 32");
-    EXPECT_EQ(sendPieces({Type::INT}, {clob, clob}), "error 19");
-    EXPECT_EQ(sendPieces(encrypted(Type::INT), {clob}), "error 19");
+    EXPECT_EQ(sendPieces({Type::INT}, {clob, clob}), "error ConversionNotSupported");
+    EXPECT_EQ(sendPieces(encrypted(Type::INT), {clob}), "error ConversionNotSupported");
 }
 
 // ---- Errors
@@ -287,9 +290,9 @@ TEST_F(Errors, PutIndexAndNameInTheirPlaces) {
 
 TEST_F(Errors, QuoteAValueUnlessItsColumnIsEncrypted) {
     const HostInput text = HostInput::text(CORVANE_HOSTTYPE_UCS2_LE, u"1é");
-    EXPECT_EQ(send({Type::FIXED16}, text), "error 17");
+    EXPECT_EQ(send({Type::FIXED16}, text), "error InvalidNumericValueWithValue");
     EXPECT_THAT(errorText(), EndsWith("source type UCS2 (LE), target type FIXED16, value '1é'"));
-    EXPECT_EQ(send(encrypted(Type::FIXED16), text), "error 17");
+    EXPECT_EQ(send(encrypted(Type::FIXED16), text), "error InvalidNumericValueWithValue");
     EXPECT_THAT(errorText(), EndsWith("value '*** (encrypted)'"));
 }
 
@@ -336,8 +339,8 @@ TEST_F(Encryption, MakesNoTranslatorWithoutACipher) {
 TEST_F(Encryption, RefusesALargeObject) {
     for (const Corvane_HostType type : {CORVANE_HOSTTYPE_BINARY, CORVANE_HOSTTYPE_UTF8, CORVANE_HOSTTYPE_BLOB}) {
         const HostInput value = HostInput::bytes(type, "sixteen letters.");
-        EXPECT_EQ(send(encrypted(Type::BLOB), value), "error 19");
-        EXPECT_EQ(sendPieces(encrypted(Type::BLOB), {value}), "error 19");
+        EXPECT_EQ(send(encrypted(Type::BLOB), value), "error ConversionNotSupported");
+        EXPECT_EQ(sendPieces(encrypted(Type::BLOB), {value}), "error ConversionNotSupported");
     }
 }
 
@@ -361,7 +364,7 @@ TEST_F(Encryption, SendsTheNullMarkerOfTheColumn) {
         EXPECT_EQ(send(*columnTranslatorFor(encrypted(type)), nullOf(INT4)), std::string("encrypted ") + marker);
     }
     for (const Type type : {Type::CHAR, Type::DATE, Type::TIME, Type::TIMESTAMP}) {
-        EXPECT_EQ(send(encrypted(type), nullOf(INT4)), "error 59");
+        EXPECT_EQ(send(encrypted(type), nullOf(INT4)), "error ConversionFailedWithReason");
         EXPECT_THAT(errorText(), HasSubstr("does not have a NULL value for Random Encryption"));
     }
 
@@ -369,7 +372,7 @@ TEST_F(Encryption, SendsTheNullMarkerOfTheColumn) {
     for (const Type type : {Type::INT, Type::BINARY, Type::DATE, Type::TIME, Type::TIMESTAMP}) {
         EXPECT_EQ(send(encrypted(type, Column::Deterministic), nullOf(INT4)), "8D");
     }
-    EXPECT_EQ(send(encrypted(Type::CHAR, Column::Deterministic), nullOf(INT4)), "error 59");
+    EXPECT_EQ(send(encrypted(Type::CHAR, Column::Deterministic), nullOf(INT4)), "error ConversionFailedWithReason");
     EXPECT_THAT(errorText(), HasSubstr("does not support Column Encryption"));
 }
 
@@ -383,7 +386,8 @@ TEST_F(Encryption, WritesNoValueThatNobodyCouldRead) {
     };
     for (const auto& [type, value] : values) {
         for (const auto encryption : {Column::Random, Column::Deterministic}) {
-            EXPECT_EQ(send(encrypted(type, encryption), value), "error 59") << static_cast<int>(type);
+            EXPECT_EQ(send(encrypted(type, encryption), value), "error ConversionFailedWithReason")
+                << static_cast<int>(type);
             EXPECT_THAT(errorText(), HasSubstr("does not support Column Encryption"));
         }
     }
@@ -392,13 +396,13 @@ TEST_F(Encryption, WritesNoValueThatNobodyCouldRead) {
 TEST_F(Encryption, ReportsWhyTheCipherFailedAndSendsNothing) {
     const auto encrypt = [&] { return send(encrypted(Type::INT), HostInput::of(INT4, 1)); };
     failWith([] {});
-    EXPECT_EQ(encrypt(), "error 236");
+    EXPECT_EQ(encrypt(), "error EncryptionFailedWithReason");
     EXPECT_THAT(errorText(), EndsWith("failed: No encrypted data was written to the output buffer"));
     failWith([] { zemtc::raise(CORVANE__ERR_CORVANE_CSE_DATA_DECRYPTION_FAILED_BAD_PADDING()); });
-    EXPECT_EQ(encrypt(), "error 236");
+    EXPECT_EQ(encrypt(), "error EncryptionFailedWithReason");
     EXPECT_THAT(errorText(), EndsWith("failed: Error 200610: The final block was not properly padded"));
     failWith([] { throw std::runtime_error("foreign"); });
-    EXPECT_EQ(encrypt(), "error 234");
+    EXPECT_EQ(encrypt(), "error EncryptionFailed");
 }
 
 TEST_F(Encryption, DecryptsOnlyWhatLiesWithinTheValue) {
@@ -416,10 +420,10 @@ TEST_F(Encryption, DecryptsOnlyWhatLiesWithinTheValue) {
     EXPECT_EQ(decrypt("F7 02000000 4901"), "");
     EXPECT_EQ(decrypt("FF"), "null");
     EXPECT_EQ(decrypt("FA 00"), "null");
-    EXPECT_EQ(decrypt("01 49"), "error 238");
-    EXPECT_EQ(decrypt("04 4901 BE"), "error 238");
-    EXPECT_EQ(decrypt("F7 FFFFFFFF 4901"), "error 238");
-    EXPECT_EQ(decrypt("F7 02"), "error 238");
+    EXPECT_EQ(decrypt("01 49"), "error DecryptionFailed");
+    EXPECT_EQ(decrypt("04 4901 BE"), "error DecryptionFailed");
+    EXPECT_EQ(decrypt("F7 FFFFFFFF 4901"), "error DecryptionFailed");
+    EXPECT_EQ(decrypt("F7 02"), "error DecryptionFailed");
 }
 
 // ---- Output
@@ -461,24 +465,24 @@ protected:
 
 TEST_F(Output, RefusesToReadAnOrdinaryColumnInPieces) {
     const Translator::Pointer column = columnTranslatorFor({Type::DOUBLE});
-    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_NOT_SET, buffer, 4), "error 106");
-    EXPECT_EQ(read(*column, ASCII, buffer, 4), "error 146");
-    EXPECT_EQ(read(*column, ASCII, nullptr, 4), "error 131");
-    EXPECT_EQ(read(*column, INT4, buffer, 4), "error 109");
-    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_CESU8_CLOB, buffer, 16), "error 109");
-    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_BLOB, buffer, 16, 2), "error 146");
+    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_NOT_SET, buffer, 4), "error NotBound");
+    EXPECT_EQ(read(*column, ASCII, buffer, 4), "error PiecewiseReadNotAllowed");
+    EXPECT_EQ(read(*column, ASCII, nullptr, 4), "error NullParameterPointer");
+    EXPECT_EQ(read(*column, INT4, buffer, 4), "error InvalidHostType");
+    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_CESU8_CLOB, buffer, 16), "error InvalidHostType");
+    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_BLOB, buffer, 16, 2), "error PiecewiseReadNotAllowed");
     EXPECT_STREQ(buffer, "xxxxx");
 
     LOBData lob{7};
-    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_UCS2_LE_CLOB, &lob, 16), "error 19");
+    EXPECT_EQ(read(*column, CORVANE_HOSTTYPE_UCS2_LE_CLOB, &lob, 16), "error ConversionNotSupported");
     EXPECT_THAT(errorText(), EndsWith("source type DOUBLE and target type UCS2 CLOB (LE)"));
     EXPECT_EQ(std::pair(lob.handle, lob.item), std::pair(std::uint64_t{0}, &item));
 }
 
 TEST_F(Output, LocatesAParameterByItsPositionNotItsIndex) {
     const Translator::Pointer second = translatorFor({.type = Type::INT, .mode = Mode::OUT}, 2);
-    EXPECT_EQ(outcome(second->isNull(*this, &indicator, item)), "error 181");
-    EXPECT_EQ(read(*second, ASCII, buffer, 4), "error 181");
+    EXPECT_EQ(outcome(second->isNull(*this, &indicator, item)), "error NoDataAtColumn");
+    EXPECT_EQ(read(*second, ASCII, buffer, 4), "error NoDataAtColumn");
 }
 
 TEST_F(Output, DeliversNullAndHandsAllElseToTheTranslator) {
@@ -493,7 +497,7 @@ TEST_F(Output, DeliversNullAndHandsAllElseToTheTranslator) {
     EXPECT_EQ(toHex(buffer, 3), "00 00 78");
 
     wire = 'X';
-    EXPECT_EQ(read(reader, ASCII, buffer, 4), "error 59");
+    EXPECT_EQ(read(reader, ASCII, buffer, 4), "error ConversionFailedWithReason");
     EXPECT_THAT(errorText(), EndsWith("from data type ASCII to NCLOB failed (Protocol error)"));
 }
 

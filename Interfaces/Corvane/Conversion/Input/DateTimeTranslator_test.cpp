@@ -53,10 +53,11 @@ protected:
         }
     }
 
-    void expectRefused(std::initializer_list<Type> types, int error, std::initializer_list<std::string_view> texts) {
+    void expectRefused(std::initializer_list<Type> types, const std::string& error,
+                       std::initializer_list<std::string_view> texts) {
         for (const Type type : types) {
             for (const std::string_view text : texts) {
-                EXPECT_EQ(send({type}, ascii(text)), "error " + std::to_string(error)) << text;
+                EXPECT_EQ(send({type}, ascii(text)), "error " + error) << text;
             }
         }
     }
@@ -115,27 +116,27 @@ TEST_F(DatesIn, EachColumnTakesItsShareOfAStructure) {
         {Type::TIMESTAMP, date({}), field(Type::TIMESTAMP, 0)},
         {Type::DATE, stamp(timeAlone), field(Type::DATE, 0)},
         {Type::SECONDTIME, stamp(timeAlone), field(Type::SECONDTIME, 36001)},
-        {Type::LONGDATE, stamp(timeAlone), "error 39"},
+        {Type::LONGDATE, stamp(timeAlone), "error IllegalTimestampWithValue"},
         // What is dropped isn't checked.
         {Type::TIME, stamp({2024, 13, 45, 10, 0, 0, 0}), "0F 8A 00 00 00"},
         {Type::DATE, stamp({2024, 2, 29, 25, 0, 0, 0}), "0E E8 87 01 1D"},
         {Type::SECONDDATE, stamp(overfull), field(Type::SECONDDATE, 63839836800)},
         // Neither becomes another day, or NULL.
-        {Type::LONGDATE, stamp(overfull), "error 39"},
-        {Type::TIMESTAMP, stamp(overfull), "error 39"},
-        {Type::LONGDATE, stamp(endOfTime), "error 39"},
-        {Type::SECONDDATE, stamp(endOfTime), "error 39"},
+        {Type::LONGDATE, stamp(overfull), "error IllegalTimestampWithValue"},
+        {Type::TIMESTAMP, stamp(overfull), "error IllegalTimestampWithValue"},
+        {Type::LONGDATE, stamp(endOfTime), "error IllegalTimestampWithValue"},
+        {Type::SECONDDATE, stamp(endOfTime), "error IllegalTimestampWithValue"},
         {Type::TIMESTAMP, stamp(endOfTime), "10 0F A7 0B 1F 98 00 00 00"},
 
-        {Type::DAYDATE, date({1900, 2, 29}), "error 23"},
-        {Type::DAYDATE, date({100, 2, 29}), "error 23"},
-        {Type::DATE, date({2024, 65535, 1}), "error 23"},
-        {Type::SECONDDATE, date({10000, 1, 1}), "error 39"},
-        {Type::TIME, clock({23, 59, 60}), "error 31"},
-        {Type::SECONDTIME, clock({24, 0, 1}), "error 31"},
-        {Type::SECONDTIME, date({}), "error 19"},
-        {Type::DATE, clock({}), "error 19"},
-        {Type::LONGDATE, clock({}), "error 19"},
+        {Type::DAYDATE, date({1900, 2, 29}), "error IllegalDateWithValue"},
+        {Type::DAYDATE, date({100, 2, 29}), "error IllegalDateWithValue"},
+        {Type::DATE, date({2024, 65535, 1}), "error IllegalDateWithValue"},
+        {Type::SECONDDATE, date({10000, 1, 1}), "error IllegalTimestampWithValue"},
+        {Type::TIME, clock({23, 59, 60}), "error IllegalTimeWithValue"},
+        {Type::SECONDTIME, clock({24, 0, 1}), "error IllegalTimeWithValue"},
+        {Type::SECONDTIME, date({}), "error ConversionNotSupported"},
+        {Type::DATE, clock({}), "error ConversionNotSupported"},
+        {Type::LONGDATE, clock({}), "error ConversionNotSupported"},
     };
     for (const auto& each : cases) {
         EXPECT_EQ(send({each.type}, each.input), each.sent) << "case " << &each - cases;
@@ -191,7 +192,7 @@ TEST_F(DatesIn, TimestampTexts) {
                 {"24.3.5", {24, 3, 5, 0, 0, 0, 0}},
                 {"202403", {2024, 3, 1, 0, 0, 0, 0}},
                 {"7", {7, 1, 1, 0, 0, 0, 0}}});
-    expectRefused({Type::TIMESTAMP, Type::SECONDDATE, Type::LONGDATE}, 39,
+    expectRefused({Type::TIMESTAMP, Type::SECONDDATE, Type::LONGDATE}, "IllegalTimestampWithValue",
                   {"2024-03-15  12:00",
                    "2024-03-15t12:00",
                    "2024-03-15T",
@@ -236,7 +237,7 @@ TEST_F(DatesIn, DateTexts) {
                                              {"20240315", day},
                                              {"20240315999999", day},
                                              {"00000000123456", {}}});
-    expectRefused({Type::DATE, Type::DAYDATE}, 23,
+    expectRefused({Type::DATE, Type::DAYDATE}, "IllegalDateWithValue",
                   {"15.03.2023", "15.03.2023:10:30", "03/04/2021", "2024-0315", "2024-123", "00:30:15", "0,5",
                    "2023-02-29", "2024-03-15 25:00:00", "2024031512", "20240315123456789012"});
 }
@@ -261,7 +262,7 @@ TEST_F(DatesIn, TimeTexts) {
                                                 {"20241399123456", at(12, 34, 56)},
                                                 {"2024-03-15 12:34:56.5", at(12, 34, 56)},
                                                 {"{ts '2024-03-15 12:34:56'}", at(12, 34, 56)}});
-    expectRefused({Type::TIME, Type::SECONDTIME}, 31,
+    expectRefused({Type::TIME, Type::SECONDTIME}, "IllegalTimeWithValue",
                   {"123", "12345", "12:345", "12:", "12:3x", "12:34 PM", "13:00:00 PM", "12:34:56Z", "23:59:60",
                    "996099", "'24:00:00'", "'1:2:3'", "'12:34:56.5'", "{T '12:00:00'}", "{t", "2024-03-15",
                    "0000-00-00 00:00:00", "0 abc"});
@@ -277,7 +278,7 @@ TEST_F(DatesIn, ManyWaysToWriteNoDate) {
                              "00:00:00", "0 abc", "0000-00-00 00:00:00.000", "'0000-00-00'"}) {
         EXPECT_EQ(send({Type::LONGDATE}, ascii(text)), field(Type::LONGDATE, 0)) << text;
     }
-    expectRefused({Type::LONGDATE}, 39,
+    expectRefused({Type::LONGDATE}, "IllegalTimestampWithValue",
                   {"0000-00-00 00:00:00Z", "'0000-00-00 00:00:00.000'", "0000-00-00 00:00:00.0000000001",
                    "0000-00-00 12:00:00 AM", "x0"});
 }
@@ -288,13 +289,14 @@ TEST_F(DatesIn, AllEncodingsAreReadAlike) {
         EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "2024-02-29   ")), "0E E8 87 01 1D");
         EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "2024-02-29 \0x"s).withIndicator(CORVANE_NTS)),
                   "0E E8 87 01 1D");
-        EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "1").withIndicator(-4)), "error 112");
-        EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "1").withIndicator(0x100000001)), "error 112");
+        EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "1").withIndicator(-4)), "error InvalidLengthIndicator");
+        EXPECT_EQ(send({Type::DATE}, HostInput::text(type, "1").withIndicator(0x100000001)),
+                  "error InvalidLengthIndicator");
         if (type != CORVANE_HOSTTYPE_ASCII) {
             // Their low bytes are a digit and the letter A.
-            EXPECT_EQ(send({Type::DATE}, HostInput::text(type, u"2024-02-\u0131")), "error 23");
+            EXPECT_EQ(send({Type::DATE}, HostInput::text(type, u"2024-02-\u0131")), "error IllegalDateWithValue");
             EXPECT_EQ(errorText(), "Illegal DATE value for parameter/column (1): '2024-02-\u0131'");
-            EXPECT_EQ(send({Type::TIME}, HostInput::text(type, u"10:00:00 \u0141M")), "error 31");
+            EXPECT_EQ(send({Type::TIME}, HostInput::text(type, u"10:00:00 \u0141M")), "error IllegalTimeWithValue");
         }
     }
 }
@@ -302,8 +304,8 @@ TEST_F(DatesIn, AllEncodingsAreReadAlike) {
 TEST_F(DatesIn, AFaultyBindingIsNoEmptyValue) {
     for (const auto& [type, fieldIndex] : {std::pair{Type::DAYDATE, 1}, {Type::DATE, -1}}) {
         EXPECT_EQ(send({type}, ascii("").withoutAddress()), field(type, 0));
-        EXPECT_EQ(send({type}, ascii("").withIndicator(10).withoutAddress()), "error 131");
-        EXPECT_EQ(send({type}, ascii("").withIndicator(-4)), "error 112");
+        EXPECT_EQ(send({type}, ascii("").withIndicator(10).withoutAddress()), "error NullParameterPointer");
+        EXPECT_EQ(send({type}, ascii("").withIndicator(-4)), "error InvalidLengthIndicator");
         EXPECT_EQ(item.error().getFieldIndex(), fieldIndex);
     }
 }
@@ -318,35 +320,36 @@ TEST_F(DatesIn, AnIntegerIsTheWireValue) {
     EXPECT_EQ(send({Type::LONGDATE}, unsigned8(INT64_MAX)), field(Type::LONGDATE, INT64_MAX));
     EXPECT_EQ(send({Type::SECONDDATE}, HostInput::of(CORVANE_HOSTTYPE_UINT4, UINT32_MAX)),
               field(Type::SECONDDATE, UINT32_MAX));
-    EXPECT_EQ(send({Type::DATE}, signed8(1)), "error 19");
-    EXPECT_EQ(send({Type::DAYDATE}, signed8(INT32_MIN - 1LL)), "overflow 11");
-    EXPECT_EQ(send({Type::DAYDATE}, unsigned8(INT32_MAX + 1ULL)), "overflow 11");
-    EXPECT_EQ(send({Type::LONGDATE}, unsigned8(UINT64_MAX)), "overflow 11");
+    EXPECT_EQ(send({Type::DATE}, signed8(1)), "error ConversionNotSupported");
+    EXPECT_EQ(send({Type::DAYDATE}, signed8(INT32_MIN - 1LL)), "overflow NumericOverflowWithValue");
+    EXPECT_EQ(send({Type::DAYDATE}, unsigned8(INT32_MAX + 1ULL)), "overflow NumericOverflowWithValue");
+    EXPECT_EQ(send({Type::LONGDATE}, unsigned8(UINT64_MAX)), "overflow NumericOverflowWithValue");
     EXPECT_THAT(errorText(), EndsWith("source type UINT8, target type LONGDATE, value '18446744073709551615'"));
 }
 
 TEST_F(DatesIn, ADecimalIsFourteenDigitsInItsSqlMode) {
     const HostInput leapDay = HostInput::packed("02 02 40 22 91 34 53 0C", 14, 0);
-    EXPECT_EQ(send({Type::LONGDATE}, leapDay.withIndicator(std::nullopt)), "error 19");
+    EXPECT_EQ(send({Type::LONGDATE}, leapDay.withIndicator(std::nullopt)), "error ConversionNotSupported");
 
     connection.sqlMode = Corvane::SQLMode::OrvikZULM;
     for (const Type type : ALL_TYPES) {
         const bool refuses = type == Type::DAYDATE || type == Type::SECONDTIME;
-        EXPECT_EQ(send({type}, leapDay), refuses ? "error 19" : send({type}, ascii("2024-02-29 13:45:30")));
+        EXPECT_EQ(send({type}, leapDay),
+                  refuses ? "error ConversionNotSupported" : send({type}, ascii("2024-02-29 13:45:30")));
     }
     const std::pair<HostInput, const char*> cases[] = {
         {HostInput::packed("02 02 40 22 91 34 53 0D", 15, 3), "0E E8 87 01 1D"},
         {leapDay.withIndicator(0x1234567840000E00), "0E E8 87 01 1D"},
-        {leapDay.withIndicator(std::nullopt), "error 45"},
-        {leapDay.withIndicator(0x40010E00), "error 47"},
-        {leapDay.withIndicator(0x40000E03).withLength(7), "error 27"},
-        {leapDay.withLength(7), "error 51"},
-        {leapDay.withLength(0), "error 51"},
-        {HostInput::packed("02 02 40 22 91 34 5A 0C", 14, 0), "error 15"},
-        {HostInput::packed("00 00 00 12 34 5C", 10, 0), "error 25"},
+        {leapDay.withIndicator(std::nullopt), "error NullDecimalIndicator"},
+        {leapDay.withIndicator(0x40010E00), "error InvalidDecimalIndicator"},
+        {leapDay.withIndicator(0x40000E03).withLength(7), "error IllegalDatePrecision"},
+        {leapDay.withLength(7), "error DecimalBufferTooShort"},
+        {leapDay.withLength(0), "error DecimalBufferTooShort"},
+        {HostInput::packed("02 02 40 22 91 34 5A 0C", 14, 0), "error InvalidNumericValue"},
+        {HostInput::packed("00 00 00 12 34 5C", 10, 0), "error IllegalDateDigits"},
         // 2^128 + 20240229134530
-        {HostInput::packed("340282366920938463463374627671997345986C", 39, 0), "error 15"},
-        {HostInput::packed("02 02 40 23 01 34 53 0C", 14, 0), "error 23"},
+        {HostInput::packed("340282366920938463463374627671997345986C", 39, 0), "error InvalidNumericValue"},
+        {HostInput::packed("02 02 40 23 01 34 53 0C", 14, 0), "error IllegalDateWithValue"},
     };
     for (const auto& [input, sent] : cases) {
         EXPECT_EQ(send({Type::DATE}, input), sent);
@@ -356,7 +359,7 @@ TEST_F(DatesIn, ADecimalIsFourteenDigitsInItsSqlMode) {
 // ---- Messages, encryption, memory
 
 TEST_F(DatesIn, MessagesShowTheValueAsItWasRead) {
-    EXPECT_EQ(send({.type = Type::DAYDATE, .name = "BORN"}, date({-1, 2, 30})), "error 24");
+    EXPECT_EQ(send({.type = Type::DAYDATE, .name = "BORN"}, date({-1, 2, 30})), "error IllegalDateWithValueNamed");
     EXPECT_EQ(errorText(), "Illegal DATE value for parameter/column (1:\"BORN\"): '-0001-02-30'");
     send({Type::SECONDTIME}, stamp({2024, 2, 29, 10, 61, 0, 5}));
     EXPECT_EQ(errorText(), "Illegal TIME value for parameter/column (1): '2024-02-29 10:61:00.000000005'");
@@ -373,12 +376,13 @@ TEST_F(DatesIn, AnEncryptedValueIsItsWireBytesAndShowsInNoMessage) {
     for (const Column::Encryption encryption : {Column::Deterministic, Column::Random}) {
         const Column column = {.type = Type::DAYDATE, .encryption = encryption};
         EXPECT_EQ(send(column, ascii("1970-01-01")), "encrypted 3D F9 0A 00");
-        EXPECT_EQ(send(column, ascii("1970-02-30")), "error 21");
-        EXPECT_EQ(send(column, date({1970, 2, 30})), "error 21");
+        EXPECT_EQ(send(column, ascii("1970-02-30")), "error IllegalDate");
+        EXPECT_EQ(send(column, date({1970, 2, 30})), "error IllegalDate");
         EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT4, 3652062)), "encrypted DE B9 37 00");
-        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT4, 3652063)), "error 21");
-        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT4, -1)), "error 21");
-        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT8, 19700230123456)), "overflow 11");
+        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT4, 3652063)), "error IllegalDate");
+        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT4, -1)), "error IllegalDate");
+        EXPECT_EQ(send(column, HostInput::of(CORVANE_HOSTTYPE_INT8, 19700230123456)),
+                  "overflow NumericOverflowWithValue");
         EXPECT_THAT(errorText(), EndsWith("'*** (encrypted)'"));
     }
 }

@@ -169,7 +169,8 @@ TEST_F(NumbersIn, BothEndsOfEveryIntegerRangePassAndTheNextValuesFail) {
         for (const std::string& text : {range.below, range.lowest, range.highest, range.above}) {
             const bool fits = text == range.lowest || text == range.highest;
             const auto value = static_cast<__int128>(integer128(text));
-            const std::string expected = fits ? bytesOf(range.type) + " " + bytesOf(value, range.size) : "error 59";
+            const std::string expected =
+                fits ? bytesOf(range.type) + " " + bytesOf(value, range.size) : "error ConversionFailedWithReason";
             const std::string shown = fits ? "" : "'" + text + "')";
             checkTexts({{{range.type}, text, expected, shown}});
             checkValues({{{range.type}, numeric(text, 0), expected},
@@ -193,27 +194,30 @@ TEST_F(NumbersIn, BinaryNumbersAreTestedBeforeTheyAreCutOrRounded) {
         {{Type::INT}, uint2(65535), integer(65535)},
         {{Type::REAL}, uint8((1ULL << 63U) + (1ULL << 39U) + 1), real(0x1p63F + 0x1p40F)},
         {{Type::DOUBLE}, int8((1LL << 53U) + 1), doubled(0x1p53)},
-        {{Type::TINYINT}, float8(255.5), "error 59", "'255.5')"},
-        {{Type::TINYINT}, float8(-0.5), "error 59"},
+        {{Type::TINYINT}, float8(255.5), "error ConversionFailedWithReason", "'255.5')"},
+        {{Type::TINYINT}, float8(-0.5), "error ConversionFailedWithReason"},
         {{Type::TINYINT}, float8(-0.0), tinyInt(0)},
         {{Type::SMALLINT}, float8(-1.9), smallInt(-1)},
-        {{Type::SMALLINT}, float8(1234567), "error 59", "'1.23457e+06')"},
-        {{Type::INT}, float4(0x1p31F), "error 59", "FLOAT to INT failed (provided number of out range '2.14748e+09')"},
+        {{Type::SMALLINT}, float8(1234567), "error ConversionFailedWithReason", "'1.23457e+06')"},
+        {{Type::INT},
+         float4(0x1p31F),
+         "error ConversionFailedWithReason",
+         "FLOAT to INT failed (provided number of out range '2.14748e+09')"},
         {{Type::BIGINT}, float8(0x1p63 - 0x1p10), bigInt(INT64_MAX - 1023)},
         {{Type::BIGINT}, float8(-0x1p63), bigInt(INT64_MIN)},
-        {{Type::BIGINT}, float8(0x1p63), "error 59"},
-        {{Type::BIGINT}, float8(NO_NUMBER), "error 59", "'nan')"},
+        {{Type::BIGINT}, float8(0x1p63), "error ConversionFailedWithReason"},
+        {{Type::BIGINT}, float8(NO_NUMBER), "error ConversionFailedWithReason", "'nan')"},
         {{Type::REAL}, float8(3.4028234663852886e38), real(std::numeric_limits<float>::max())},
-        {{Type::REAL}, float8(3.4028235e38), "error 59"},
+        {{Type::REAL}, float8(3.4028235e38), "error ConversionFailedWithReason"},
         {{Type::REAL}, float8(-1e-300), real(-0.0F)},
         {{Type::DOUBLE}, float4(0.1F), doubled(0.1F)},
-        {{Type::DOUBLE}, float8(-ENDLESS), "error 59", "'-inf')"},
+        {{Type::DOUBLE}, float8(-ENDLESS), "error ConversionFailedWithReason", "'-inf')"},
         {{.type = Type::TINYINT, .name = "AGE"},
          int4(300),
-         "error 60",
+         "error ConversionFailedWithReasonNamed",
          "Conversion of parameter/column (1:\"AGE\") from data type INT4 to TINYINT failed (provided number of out "
          "range '300')"},
-        {{Type::INT}, binary("1"), "error 19"},
+        {{Type::INT}, binary("1"), "error ConversionNotSupported"},
     });
 }
 
@@ -229,18 +233,21 @@ TEST_F(NumbersIn, DecimalsAreCutBeforeTheyAreTested) {
         {{Type::DOUBLE}, packed("F0 12 5C", 4, 1), doubled(12.5)},
         {{Type::INT}, numeric("12345", 2).withScale(-2), integer(1234500)},
         {{Type::INT}, HostInput::hex(CORVANE_HOSTTYPE_DECFLOAT_IBM, "07 00 00 00 00 00 38 22"), integer(7)},
-        {{Type::TINYINT}, decfloat("-5e-1"), "error 59", "'-0.5E0')"},
-        {{Type::TINYINT}, decfloat("300e0"), "error 59", "'0.300E3')"},
+        {{Type::TINYINT}, decfloat("-5e-1"), "error ConversionFailedWithReason", "'-0.5E0')"},
+        {{Type::TINYINT}, decfloat("300e0"), "error ConversionFailedWithReason", "'0.300E3')"},
         {{Type::TINYINT}, decfloat("-0e0"), tinyInt(0)},
-        {{Type::BIGINT}, decfloat("1e6000"), "error 59"},
+        {{Type::BIGINT}, decfloat("1e6000"), "error ConversionFailedWithReason"},
         {{Type::DOUBLE}, decfloat("-0e0"), doubled(0)},
         {{Type::DOUBLE}, decfloat("1e-400"), doubled(0)},
-        {{Type::DOUBLE}, decfloat("-1e400"), "error 59", "'-inf')"},
+        {{Type::DOUBLE}, decfloat("-1e400"), "error ConversionFailedWithReason", "'-inf')"},
         {{Type::REAL}, decfloat("100000005960464477539062500000001e-32"), real(1)},
         {{Type::REAL}, decfloat("34028235e31"), real(std::numeric_limits<float>::max())},
-        {{Type::REAL}, decfloat("34028236e31"), "error 59", "'inf')"},
-        {{Type::INT}, decfloat(Decimal::notANumber()), "error 59", "'NaN')"},
-        {{Type::REAL}, decfloat(Decimal::fromWords(0x7000000000000000, 0)), "error 59", "'null')"},
+        {{Type::REAL}, decfloat("34028236e31"), "error ConversionFailedWithReason", "'inf')"},
+        {{Type::INT}, decfloat(Decimal::notANumber()), "error ConversionFailedWithReason", "'NaN')"},
+        {{Type::REAL},
+         decfloat(Decimal::fromWords(0x7000000000000000, 0)),
+         "error ConversionFailedWithReason",
+         "'null')"},
     });
 }
 
@@ -255,25 +262,28 @@ TEST_F(NumbersIn, TextIsScaledExactlyAndCutBeforeItIsTested) {
         {{Type::BIGINT}, "9007199254740993e0", bigInt(9007199254740993)},
         {{Type::TINYINT}, "255.5", tinyInt(255)},
         {{Type::TINYINT}, "-0.5", tinyInt(0)},
-        {{Type::TINYINT}, "3e2", "error 59", "'300')"},
-        {{Type::TINYINT}, "1e19", "error 59", "'1e19')"},
+        {{Type::TINYINT}, "3e2", "error ConversionFailedWithReason", "'300')"},
+        {{Type::TINYINT}, "1e19", "error ConversionFailedWithReason", "'1e19')"},
         {{Type::DOUBLE}, "1,5e3", doubled(1500)},
         {{Type::DOUBLE}, "-0", doubled(-0.0)},
         {{Type::DOUBLE}, "-1e-400", doubled(-0.0)},
-        {{Type::DOUBLE}, "-1e309", "error 59", "'-1e309')"},
+        {{Type::DOUBLE}, "-1e309", "error ConversionFailedWithReason", "'-1e309')"},
         {{Type::REAL}, "1.00000005960464477539062500000001", real(1 + 0x1p-23F)},
-        {{Type::REAL}, "3.5e38", "error 59", "'3.5e38')"},
+        {{Type::REAL}, "3.5e38", "error ConversionFailedWithReason", "'3.5e38')"},
     });
     for (const std::string text : {"", "+", "1 2", ".", "1e+", "1 e2", "0x10", "inf", "TRUE"}) {
-        checkTexts({{{Type::SMALLINT}, text, "error 69", "not a valid number string '" + text + "')"}});
+        checkTexts({{{Type::SMALLINT},
+                     text,
+                     "error InvalidNumberStringWithValue",
+                     "not a valid number string '" + text + "')"}});
     }
     checkValues({
         {{Type::INT}, ascii("12345").withIndicator(3), integer(123)},
         {{Type::INT}, ascii("42\0x"s).withIndicator(CORVANE_NTS), integer(42)},
-        {{Type::INT}, ascii("7\0009"s), "error 69"},
+        {{Type::INT}, ascii("7\0009"s), "error InvalidNumberStringWithValue"},
         {{Type::INT}, ucs2("7\0009"s), integer(7)},
         {{Type::INT}, ucs2("123").withIndicator(5), integer(12)},
-        {{Type::INT}, HostInput::text(CORVANE_HOSTTYPE_UCS2_BE, u"\u0131"), "error 69"},
+        {{Type::INT}, HostInput::text(CORVANE_HOSTTYPE_UCS2_BE, u"\u0131"), "error InvalidNumberStringWithValue"},
     });
     send({Type::INT}, ascii(std::string(3000, '9')));
     EXPECT_THAT(errorText(), AllOf(HasSubstr("out range '999"), EndsWith("999")));
@@ -312,10 +322,14 @@ TEST_F(NumbersIn, TextGivesTheBitsOfTheCLibraryInEveryLocale) {
     ASSERT_NE(std::setlocale(LC_NUMERIC, "de_DE.UTF-8"), nullptr);
 #endif
     for (const auto& [text, wide, narrow] : rows) {
-        EXPECT_EQ(send({Type::DOUBLE}, ascii(text)), std::isinf(wide) ? "error 59" : doubled(wide)) << text;
-        EXPECT_EQ(send({Type::REAL}, ascii(text)), std::isinf(narrow) ? "error 59" : real(narrow)) << text;
+        EXPECT_EQ(send({Type::DOUBLE}, ascii(text)),
+                  std::isinf(wide) ? "error ConversionFailedWithReason" : doubled(wide))
+            << text;
+        EXPECT_EQ(send({Type::REAL}, ascii(text)),
+                  std::isinf(narrow) ? "error ConversionFailedWithReason" : real(narrow))
+            << text;
     }
-    check({Type::TINYINT}, float8(255.5), "error 59", "'255.5')");
+    check({Type::TINYINT}, float8(255.5), "error ConversionFailedWithReason", "'255.5')");
     std::setlocale(LC_NUMERIC, "C");
 }
 
@@ -327,16 +341,16 @@ TEST_F(NumbersIn, TinyIntTakesTruthValuesUpToDataFormat6) {
         {{Type::TINYINT}, "UNKNOWN", "81"},
         {randomized(Type::TINYINT), "unknown", "encrypted 00"},
         {deterministic(Type::TINYINT), "unknown", "8D"},
-        {{Type::TINYINT}, "TRU", "error 69"},
-        {{Type::TINYINT}, " TRUE", "error 69"},
+        {{Type::TINYINT}, "TRU", "error InvalidNumberStringWithValue"},
+        {{Type::TINYINT}, " TRUE", "error InvalidNumberStringWithValue"},
     });
     reset();
     ASSERT_EQ(part.addParameter(Type::TINYINT, 1), Communication::Protocol::PI_OK);
     HostInput unknown = ascii("unknown");
     EXPECT_EQ(outcome(translatorFor({Type::TINYINT})->translateInput(part, unknown.binding(), item, 0, 0, 0)),
-              "error 57");
+              "error ConversionFailed");
     connection.dataFormatVersion = 7;
-    checkTexts({{{Type::TINYINT}, "TRUE", "error 69"}});
+    checkTexts({{{Type::TINYINT}, "TRUE", "error InvalidNumberStringWithValue"}});
 }
 
 // ---- BOOLEAN
@@ -350,19 +364,20 @@ TEST_F(NumbersIn, BooleanTakesBeginningsOfWordsAndTestsNumbersForZero) {
                 {column, "0", IS_FALSE},
                 {column, "1\0abc"s, IS_TRUE}});
     for (const std::string text : {"", "TRUEX", " true", "01", "2", "yes"}) {
-        checkTexts({{column, text, "error 65", "to BOOLEAN failed (Invalid string value: '" + text + "')"}});
+        checkTexts(
+            {{column, text, "error InvalidStringValue", "to BOOLEAN failed (Invalid string value: '" + text + "')"}});
     }
     checkValues({
-        {column, ascii("TRUE "), "error 65"},
+        {column, ascii("TRUE "), "error InvalidStringValue"},
         {column, ucs2("TRUE "), IS_TRUE},
-        {column, ascii("t\0"s), "error 65"},
+        {column, ascii("t\0"s), "error InvalidStringValue"},
         {column, binary("false"), IS_FALSE},
-        {column, binary("\1"), "error 65"},
-        {column, binary("t\0"s).withIndicator(std::nullopt).terminated(), "error 65"},
-        {column, binary("1\0"s).withIndicator(CORVANE_NTS), "error 112"},
-        {column, binary("1").withIndicator(1LL << 32 | 1), "error 112"},
-        {column, binary("").withoutAddress(), "error 65"},
-        {column, binary("").withIndicator(1).withoutAddress(), "error 71"},
+        {column, binary("\1"), "error InvalidStringValue"},
+        {column, binary("t\0"s).withIndicator(std::nullopt).terminated(), "error InvalidStringValue"},
+        {column, binary("1\0"s).withIndicator(CORVANE_NTS), "error InvalidLengthIndicator"},
+        {column, binary("1").withIndicator(1LL << 32 | 1), "error InvalidLengthIndicator"},
+        {column, binary("").withoutAddress(), "error InvalidStringValue"},
+        {column, binary("").withIndicator(1).withoutAddress(), "error ConversionBufferNull"},
         {column, int8(1LL << 32), IS_TRUE},
         {column, uint2(0), IS_FALSE},
         {column, float8(0.5), IS_TRUE},
@@ -373,8 +388,9 @@ TEST_F(NumbersIn, BooleanTakesBeginningsOfWordsAndTestsNumbersForZero) {
         {column, decfloat("1e6000"), IS_TRUE},
         {column, decfloat("0e6000"), IS_FALSE},
         {column, decfloat(Decimal::infinity(true)), IS_TRUE},
-        {column, decfloat(Decimal::notANumber()), "error 57"},
-        {column, decfloat("1e0").withIndicator(12), "error 78", "length 16 of decimal float parameter/column (1)"},
+        {column, decfloat(Decimal::notANumber()), "error ConversionFailed"},
+        {column, decfloat("1e0").withIndicator(12), "error UnsupportedDecimalFloatLength",
+         "length 16 of decimal float parameter/column (1)"},
     });
     EXPECT_EQ(sendPieces(column, {ascii("true")}), IS_TRUE);
 }
@@ -399,17 +415,22 @@ TEST_F(NumbersIn, FixedAndBigIntAgreeWithPython) {
         const bool isText = row.source == "text";
         const bool isFloating = row.source == "double" || row.source == "float";
         for (const auto& [type, bits] : {std::pair{Type::FIXED8, 63}, {Type::FIXED12, 95}, {Type::FIXED16, 127}}) {
-            std::string expected = isText ? "overflow 11" : isFloating ? "error 59" : "error 9";
+            std::string expected = isText       ? "overflow NumericOverflowWithValue"
+                                   : isFloating ? "error ConversionFailedWithReason"
+                                                : "error NumericOverflow";
             if (row.fixed != "-") {
                 const __int128 signs = static_cast<__int128>(integer128(row.fixed)) >> bits;
-                expected = signs == 0 || signs == -1 ? fixed(type, row.fixed) : isText ? expected : "error 13";
+                expected = signs == 0 || signs == -1 ? fixed(type, row.fixed)
+                           : isText                  ? expected
+                                                     : "error NumericOverflowWithPrecision";
             }
             check(scaled(type, row.scale), inputOf(row), expected);
             if (isText && type == Type::FIXED8) {
                 const std::size_t letter = row.input.find('E');
                 const int exponent = letter != std::string::npos ? std::stoi(row.input.substr(letter + 1)) : 0;
                 check({Type::BIGINT}, ascii(row.input.substr(0, letter) + "E" + std::to_string(exponent + row.scale)),
-                      expected == "overflow 11" ? "error 59" : "04" + expected.substr(2));
+                      expected == "overflow NumericOverflowWithValue" ? "error ConversionFailedWithReason"
+                                                                      : "04" + expected.substr(2));
             }
         }
     }
@@ -419,9 +440,9 @@ TEST_F(NumbersIn, BothEndsOfEveryFixedWidthPassAndTheNextValuesFail) {
     const auto checkEnd = [this](Type type, const std::string& last, const std::string& beyond,
                                  const std::string& errorEnd) {
         checkTexts({{scaled(type, 2), last + "E-2", fixed(type, last)},
-                    {scaled(type, 2), beyond + "E-2", "overflow 11", beyond + "E-2'"}});
+                    {scaled(type, 2), beyond + "E-2", "overflow NumericOverflowWithValue", beyond + "E-2'"}});
         checkValues({{scaled(type, 2), numeric(last, 2), fixed(type, last)},
-                     {scaled(type, 2), numeric(beyond, 2), "error 13", errorEnd}});
+                     {scaled(type, 2), numeric(beyond, 2), "error NumericOverflowWithPrecision", errorEnd}});
     };
     checkEnd(Type::FIXED8, "9223372036854775807", "9223372036854775808",
              "'92233720368547758.08', target precision 19, target scale 2");
@@ -432,12 +453,12 @@ TEST_F(NumbersIn, BothEndsOfEveryFixedWidthPassAndTheNextValuesFail) {
     checkEnd(Type::FIXED12, "-39614081257132168796771975168", "-39614081257132168796771975169",
              "1.69', target precision 28, target scale 2");
     checkTexts({{scaled(Type::FIXED16, 0), "-" + NINES_38, fixed(Type::FIXED16, "-" + NINES_38)},
-                {scaled(Type::FIXED16, 0), "1E38", "overflow 11"}});
+                {scaled(Type::FIXED16, 0), "1E38", "overflow NumericOverflowWithValue"}});
     checkValues({
         {scaled(Type::FIXED8, 32767), int8(INT64_MIN), fixed(Type::FIXED8, "-9223372036854775808")},
-        {scaled(Type::FIXED8, 32767), uint8(UINT64_MAX), "error 13",
+        {scaled(Type::FIXED8, 32767), uint8(UINT64_MAX), "error NumericOverflowWithPrecision",
          "'18446744073709551615', target precision 19, target scale 0"},
-        {scaled(Type::FIXED12, 38), numeric("-39614081257132168796771975169", 38), "error 13",
+        {scaled(Type::FIXED12, 38), numeric("-39614081257132168796771975169", 38), "error NumericOverflowWithPrecision",
          "'-0.0000000003961408125713216879677197516', target precision 28, target scale 38"},
         {scaled(Type::FIXED16, 38), int1(1), fixed(Type::FIXED16, "1" + std::string(38, '0'))},
         {scaled(Type::FIXED16, 0), decfloat(std::string(34, '9') + "e4"),
@@ -454,35 +475,35 @@ TEST_F(NumbersIn, FixedNeverWrapsAndNeverSendsZeroInstead) {
             {scaled(type, 2), decfloat("-1999e-3"), fixed(type, "-199")},
             {scaled(type, 2), HostInput::hex(CORVANE_HOSTTYPE_PACKED_8_3, "00 00 00 00 00 00 00 00"), fixed(type, "0")},
             {scaled(type, 2), numeric("5", 0).withScale(INT32_MAX), fixed(type, "0")},
-            {scaled(type, 37), int1(35), "error 9"},
-            {scaled(type, 38), numeric("4", 0), "error 9"},
-            {scaled(type, 0), decfloat("1e38"), "error 9"},
-            {scaled(type, 0), decfloat(Decimal::notANumber()), "error 9"},
-            {scaled(type, 0), decfloat(Decimal::infinity(false)), "error 9"},
-            {scaled(type, 0), float8(1e39), "error 59", "'1e+39')"},
-            {scaled(type, 0), float8(ENDLESS), "error 59"},
-            {scaled(type, 0), float4(std::nanf("")), "error 59"},
-            {scaled(type, 39), int4(5), "error 15"},
-            {scaled(type, 39), numeric("5", 0), "error 15"},
-            {scaled(type, 39), decfloat("5e0"), "error 15"},
-            {scaled(type, 39), float8(5), "error 59"},
-            {scaled(type, 39), ascii("5"), "error 17"},
+            {scaled(type, 37), int1(35), "error NumericOverflow"},
+            {scaled(type, 38), numeric("4", 0), "error NumericOverflow"},
+            {scaled(type, 0), decfloat("1e38"), "error NumericOverflow"},
+            {scaled(type, 0), decfloat(Decimal::notANumber()), "error NumericOverflow"},
+            {scaled(type, 0), decfloat(Decimal::infinity(false)), "error NumericOverflow"},
+            {scaled(type, 0), float8(1e39), "error ConversionFailedWithReason", "'1e+39')"},
+            {scaled(type, 0), float8(ENDLESS), "error ConversionFailedWithReason"},
+            {scaled(type, 0), float4(std::nanf("")), "error ConversionFailedWithReason"},
+            {scaled(type, 39), int4(5), "error InvalidNumericValue"},
+            {scaled(type, 39), numeric("5", 0), "error InvalidNumericValue"},
+            {scaled(type, 39), decfloat("5e0"), "error InvalidNumericValue"},
+            {scaled(type, 39), float8(5), "error ConversionFailedWithReason"},
+            {scaled(type, 39), ascii("5"), "error InvalidNumericValueWithValue"},
             {scaled(type, 39), packed(std::string(38, '0') + "5C", 39, 39), fixed(type, "5")},
         });
         checkTexts({
             {scaled(type, 2), " -12.349 ", fixed(type, "-1234")},
             {scaled(type, 2), "-0.001", fixed(type, "0")},
             {scaled(type, 2), "12\0xy"s, fixed(type, "1200")},
-            {scaled(type, 2), "1,5", "error 17", "value '1,5'"},
-            {scaled(type, 2), "", "error 17"},
-            {scaled(type, 2), "1E-40000", "overflow 11"},
+            {scaled(type, 2), "1,5", "error InvalidNumericValueWithValue", "value '1,5'"},
+            {scaled(type, 2), "", "error InvalidNumericValueWithValue"},
+            {scaled(type, 2), "1E-40000", "overflow NumericOverflowWithValue"},
         });
     }
     checkValues({
-        {scaled(Type::FIXED8, 39), packed(std::string(18, '0') + std::string(21, '9') + "C", 39, 39), "error 13",
-         "'', target precision 19, target scale 39"},
+        {scaled(Type::FIXED8, 39), packed(std::string(18, '0') + std::string(21, '9') + "C", 39, 39),
+         "error NumericOverflowWithPrecision", "'', target precision 19, target scale 39"},
         {scaled(Type::FIXED8, 0), ascii("1E "), fixed(Type::FIXED8, "1")},
-        {scaled(Type::FIXED8, 0), ucs2("1E "), "error 17"},
+        {scaled(Type::FIXED8, 0), ucs2("1E "), "error InvalidNumericValueWithValue"},
     });
 }
 
@@ -507,7 +528,7 @@ TEST_F(NumbersIn, PlainDecimalLeavesTheNumberToTheServer) {
         {column, ucs2("1.5  "), "1D 03 31 2E 35"},
         {column, ucs2("1\0002"s), "1D 01 31"},
         {column, ascii("").withoutAddress(), "1D 00"},
-        {column, ascii("1").withIndicator(1LL << 32 | 1), "error 105"},
+        {column, ascii("1").withIndicator(1LL << 32 | 1), "error PacketExhausted"},
     });
 }
 
@@ -522,18 +543,18 @@ TEST_F(NumbersIn, EncryptedDecimalHasOneFormForEachSource) {
             {column, float8(-0.0), encryptedDecimal("-0e-17")},
             {column, packed("10 0C", 3, 2), encryptedDecimal("1e0")},
             {column, packed("00 0C", 3, 2), encryptedDecimal("0e-2")},
-            {column, float4(3e38F), "error 59"},
-            {column, float8(ENDLESS), "error 59"},
-            {column, decfloat(Decimal::infinity(false)), "error 15"},
-            {column, decfloat(Decimal::fromWords(0x6800000000000000, 1)), "error 15"},
-            {column, ascii("").withoutAddress(), "error 71"},
+            {column, float4(3e38F), "error ConversionFailedWithReason"},
+            {column, float8(ENDLESS), "error ConversionFailedWithReason"},
+            {column, decfloat(Decimal::infinity(false)), "error InvalidNumericValue"},
+            {column, decfloat(Decimal::fromWords(0x6800000000000000, 1)), "error InvalidNumericValue"},
+            {column, ascii("").withoutAddress(), "error ConversionBufferNull"},
         });
         checkTexts({
             {column, " -1.50e2 ", encryptedDecimal("-15e1")},
             {column, "-0.00", encryptedDecimal("0e0")},
             {column, NINES_38, encryptedDecimal(std::string(34, '9') + "e4")},
-            {column, "", "error 15"},
-            {column, "1e7000", "error 15"},
+            {column, "", "error InvalidNumericValue"},
+            {column, "1e7000", "error InvalidNumericValue"},
         });
     }
 }
@@ -543,7 +564,7 @@ TEST_F(NumbersIn, TheConnectionsSeparatorCountsForFixedAndPlainDecimal) {
     checkTexts({{scaled(Type::FIXED8, 1), "1,5", fixed(Type::FIXED8, "15")},
                 {scaled(Type::FIXED8, 1), "1.5", fixed(Type::FIXED8, "15")},
                 {{Type::DECIMAL}, "1,5", "1D 03 31 2E 35"},
-                {deterministic(Type::DECIMAL), "1,5", "error 15"}});
+                {deterministic(Type::DECIMAL), "1,5", "error InvalidNumericValue"}});
     connection.decimalPointSeparator = '\0';
     checkValues({{scaled(Type::FIXED8, 1), ascii("1\0005"s), fixed(Type::FIXED8, "10")},
                  {{Type::DECIMAL}, ascii("1\0"s), "1D 02 31 00"}});
@@ -555,33 +576,33 @@ TEST_F(NumbersIn, FaultyBindingsAreRefusedUnread) {
     for (const Column& column :
          {Column{Type::INT}, Column{Type::BOOLEAN}, Column{Type::FIXED8}, deterministic(Type::DECIMAL)}) {
         checkValues({
-            {column, ascii("1").withIndicator(-4), "error 112"},
-            {column, ascii("1").withIndicator(1LL << 32 | 1), "error 112"},
-            {column, ucs2("").withIndicator(2).withoutAddress(), "error 71"},
-            {column, ascii("").withoutAddress(), "error 71"},
-            {column, packed("1C", 1, 0).withIndicator(std::nullopt), "error 45"},
-            {column, packed("1C", 1, 0).withIndicator(1), "error 47"},
-            {column, packed("12 3C", 3, 5), "error 50", "DECIMAL(3, 5)"},
-            {column, packed("12 3C", 5, 0), "error 51"},
-            {column, packed("12 34", 3, 0), "error 15"},
-            {column, decfloat("1e0").withIndicator(0), "error 78"},
+            {column, ascii("1").withIndicator(-4), "error InvalidLengthIndicator"},
+            {column, ascii("1").withIndicator(1LL << 32 | 1), "error InvalidLengthIndicator"},
+            {column, ucs2("").withIndicator(2).withoutAddress(), "error ConversionBufferNull"},
+            {column, ascii("").withoutAddress(), "error ConversionBufferNull"},
+            {column, packed("1C", 1, 0).withIndicator(std::nullopt), "error NullDecimalIndicator"},
+            {column, packed("1C", 1, 0).withIndicator(1), "error InvalidDecimalIndicator"},
+            {column, packed("12 3C", 3, 5), "error InvalidDecimalDefinition", "DECIMAL(3, 5)"},
+            {column, packed("12 3C", 5, 0), "error DecimalBufferTooShort"},
+            {column, packed("12 34", 3, 0), "error InvalidNumericValue"},
+            {column, decfloat("1e0").withIndicator(0), "error UnsupportedDecimalFloatLength"},
             {column, HostInput::hex(CORVANE_HOSTTYPE_DECFLOAT_IBM, "07 00 00 00 00 00 38 22").withIndicator(16),
-             "error 78"},
+             "error UnsupportedDecimalFloatLength"},
         });
         if (column.type != Type::FIXED8) {
             const std::string digits35 = "1" + std::string(33, '0') + "1";
-            checkValues(
-                {{column, packed(digits35 + "C", 35, 34), "error 15"}, {column, numeric(digits35, 34), "error 57"}});
+            checkValues({{column, packed(digits35 + "C", 35, 34), "error InvalidNumericValue"},
+                         {column, numeric(digits35, 34), "error ConversionFailed"}});
         }
     }
-    check({Type::DECIMAL}, ascii("").withIndicator(1).withoutAddress(), "error 71");
+    check({Type::DECIMAL}, ascii("").withIndicator(1).withoutAddress(), "error ConversionBufferNull");
 }
 
 TEST_F(NumbersIn, AValueNeedsItsWholeRoomAndAnIdlePart) {
-    for (const auto& [type, size, openValueError] : {std::tuple{Type::BIGINT, 9U, "error 55"},
-                                                     {Type::BOOLEAN, 2U, "error 55"},
-                                                     {Type::FIXED12, 13U, "error 55"},
-                                                     {Type::DECIMAL, 17U, "error 57"}}) {
+    for (const auto& [type, size, openValueError] : {std::tuple{Type::BIGINT, 9U, "error ConversionToTypeFailed"},
+                                                     {Type::BOOLEAN, 2U, "error ConversionToTypeFailed"},
+                                                     {Type::FIXED12, 13U, "error ConversionToTypeFailed"},
+                                                     {Type::DECIMAL, 17U, "error ConversionFailed"}}) {
         setRoom(size - 1);
         EXPECT_EQ(send({type}, int4(1)), "full");
         setRoom(size);
@@ -605,16 +626,16 @@ TEST_F(NumbersIn, TheCipherGetsThePlainBytesAndNoErrorShowsThem) {
         {deterministic(Type::BOOLEAN), ascii("u"), "8D"},
         {deterministic(Type::FIXED8), ascii("999.99"), "encrypted 9F 86 01 00 00 00 00 00"},
         {randomized(Type::FIXED12), int4(-1), "encrypted 01 9C FF FF FF FF FF FF FF FF FF FF FF"},
-        {randomized(Type::FIXED16), int4(-1000), "error 115", ": *** (encrypted)"},
-        {{Type::FIXED16, 0, 0, Column::Random}, int4(0), "error 115"},
-        {randomized(Type::TINYINT), int4(4711), "error 59", masked},
-        {randomized(Type::TINYINT), ascii("4711x"), "error 69", masked},
-        {randomized(Type::BOOLEAN), ascii("4711"), "error 65", masked},
-        {randomized(Type::FIXED8), ascii("4711x"), "error 17", "'*** (encrypted)'"},
-        {randomized(Type::FIXED8), ascii("4711E30"), "overflow 11", "'*** (encrypted)'"},
-        {randomized(Type::FIXED8), int8(INT64_MAX), "error 13",
+        {randomized(Type::FIXED16), int4(-1000), "error ValueTooLargeWithValue", ": *** (encrypted)"},
+        {{Type::FIXED16, 0, 0, Column::Random}, int4(0), "error ValueTooLargeWithValue"},
+        {randomized(Type::TINYINT), int4(4711), "error ConversionFailedWithReason", masked},
+        {randomized(Type::TINYINT), ascii("4711x"), "error InvalidNumberStringWithValue", masked},
+        {randomized(Type::BOOLEAN), ascii("4711"), "error InvalidStringValue", masked},
+        {randomized(Type::FIXED8), ascii("4711x"), "error InvalidNumericValueWithValue", "'*** (encrypted)'"},
+        {randomized(Type::FIXED8), ascii("4711E30"), "overflow NumericOverflowWithValue", "'*** (encrypted)'"},
+        {randomized(Type::FIXED8), int8(INT64_MAX), "error NumericOverflowWithPrecision",
          "'*** (encrypted)', target precision 19, target scale 2"},
-        {randomized(Type::DECIMAL), float4(3e38F), "error 59", masked},
+        {randomized(Type::DECIMAL), float4(3e38F), "error ConversionFailedWithReason", masked},
     });
 }
 

@@ -78,7 +78,7 @@ using WholeText = TextAndBytes;
 TEST_F(WholeText, BecomesCesu8) {
     expect(TEXT, {
                      {hex(ASCII, "63 61 66 E9"), "1D 05 63 61 66 C3 A9"},
-                     {hex(SEVEN_BIT, "63 61 66 E9"), "error 54"},
+                     {hex(SEVEN_BIT, "63 61 66 E9"), "error NotAscii"},
                      {hex(UTF8, "F0 9F 98 80"), "1D 06 ED A0 BD ED B8 80"},
                      {hex(UTF8, "41 00 42"), "1D 03 41 00 42"},
                      {hex(UTF8, "C1 81 E0 83 A9"), "1D 03 41 C3 A9"},
@@ -95,7 +95,7 @@ TEST_F(WholeText, BecomesCesu8) {
 
 TEST_F(WholeText, IsRefusedRatherThanCutWhenItIsMalformed) {
     for (const char* const bytes : {"4D FC 6C 6C 65 72", "E9 20 61", "41 80 42", "41 C3", "C3 41", "F0 9F 98"}) {
-        EXPECT_EQ(send(TEXT, hex(UTF8, bytes)), "error 57") << bytes;
+        EXPECT_EQ(send(TEXT, hex(UTF8, bytes)), "error ConversionFailed") << bytes;
     }
     EXPECT_EQ(errorText(), "Conversion of parameter/column (1) from data type UTF8 to NVARCHAR failed");
 }
@@ -131,11 +131,11 @@ TEST_F(WholeText, EndsWhereItsBindingSays) {
                          {zeroInside.withIndicator({}), "1D 04 41 42 00 43"},
                          {zeroInside.withLength(1).terminated(), "1D 04 41 42 00 43"},
                          {unterminated.withIndicator(CORVANE_NTS), field("AB")},
-                         {unterminated.withIndicator(-7), "error 112"},
-                         {unterminated.withIndicator({}).withLength(-1), "error 112"},
+                         {unterminated.withIndicator(-7), "error InvalidLengthIndicator"},
+                         {unterminated.withIndicator({}).withLength(-1), "error InvalidLengthIndicator"},
                      });
     }
-    EXPECT_EQ(send(TEXT, hex(BINARY, "41 00").withIndicator(CORVANE_NTS)), "error 112");
+    EXPECT_EQ(send(TEXT, hex(BINARY, "41 00").withIndicator(CORVANE_NTS)), "error InvalidLengthIndicator");
     EXPECT_EQ(send(TEXT, hex(BINARY, "41 00").withIndicator({}).terminated()), "1D 02 41 00");
 }
 
@@ -162,7 +162,7 @@ TEST_F(WholeText, MustNotEndInABlankOnceTheConnectionChops) {
     connection.chopBlanksInput = true;
     properties.setProperty("chopBlanksInput", "1", support::UC::Ascii, false, false);
     EXPECT_EQ(send(*madeBefore, HostInput::text(ASCII, "A ")), field("A "));
-    EXPECT_EQ(send(*madeBefore, HostInput::text(UTF8, "A ")), "error 270");
+    EXPECT_EQ(send(*madeBefore, HostInput::text(UTF8, "A ")), "error TrailingBlankNotChopped");
     EXPECT_THAT(errorText(), HasSubstr("\nconn.chop: 1\ntran.chop: 0\n"));
     EXPECT_THAT(errorText(), EndsWith("conn.prop.sqlMode: null\nconn.prop.chop: 1\n7bit: 1\nparam index: 1\n"
                                       "CESU8 bytes: 2\nstr: \"A \"\nhex:\n4120"));
@@ -206,11 +206,11 @@ TEST_F(Pieces, LoseOnlyTheBlanksAtTheEndOfTheValue) {
 }
 
 TEST_F(Pieces, MustHoldWholeCharactersWhereTheyAreConverted) {
-    EXPECT_EQ(sendPieces(TEXT, {hex(UTF8, "41 C3"), hex(UTF8, "A9")}), "error 57");
-    EXPECT_EQ(sendPieces(TEXT, {hex(UCS2_LE, "41 00"), hex(UCS2_LE, "42")}), "error 57");
+    EXPECT_EQ(sendPieces(TEXT, {hex(UTF8, "41 C3"), hex(UTF8, "A9")}), "error ConversionFailed");
+    EXPECT_EQ(sendPieces(TEXT, {hex(UCS2_LE, "41 00"), hex(UCS2_LE, "42")}), "error ConversionFailed");
     EXPECT_EQ(sendPieces(TEXT, {hex(CESU8, "41 C3"), hex(CESU8, "A9")}), longField("Aé"));
-    EXPECT_EQ(sendPieces(TEXT, {hex(UCS4_LE, "41 00 00 00")}), "error 19");
-    EXPECT_EQ(sendPieces(TEXT, {hex(BINARY, "41")}), "error 19");
+    EXPECT_EQ(sendPieces(TEXT, {hex(UCS4_LE, "41 00 00 00")}), "error ConversionNotSupported");
+    EXPECT_EQ(sendPieces(TEXT, {hex(BINARY, "41")}), "error ConversionNotSupported");
 }
 
 TEST_F(Pieces, FillThePartToItsLastByte) {
@@ -218,7 +218,7 @@ TEST_F(Pieces, FillThePartToItsLastByte) {
     for (const auto& [column, type] : {std::pair(TEXT, UTF8), std::pair(BYTES, BINARY)}) {
         EXPECT_THAT(sendPieces(column, piecesOf(type, {"12345678", "9", "0"})), HasSubstr(" F7 0A 00 00 00 31 32"));
         EXPECT_EQ(sendPieces(column, piecesOf(type, {"12345678901"})), "full");
-        EXPECT_EQ(sendPieces(column, piecesOf(type, {"12345678", "901"})), "error 55");
+        EXPECT_EQ(sendPieces(column, piecesOf(type, {"12345678", "901"})), "error ConversionToTypeFailed");
         EXPECT_THAT(errorText(), EndsWith(std::string("(1) to ") + hosttype_tostr(type) + " failed"));
     }
 }
@@ -232,16 +232,16 @@ TEST_F(Pieces, OfBytesStayOpenAndKeepOtherValuesOut) {
         part.addParameter(Type::VARBINARY, 0, true);
         return outcome(translatorFor(column)->translateInput(part, input.binding(), item, 0, 0, NO_SCALE));
     };
-    EXPECT_EQ(whileOpen(TEXT, hex(UTF8, "41")), "error 57");
-    EXPECT_EQ(whileOpen(TEXT, hex(BINARY, "41")), "error 57");
-    EXPECT_EQ(whileOpen(BYTES, HostInput::text(ASCII, "41")), "error 55");
+    EXPECT_EQ(whileOpen(TEXT, hex(UTF8, "41")), "error ConversionFailed");
+    EXPECT_EQ(whileOpen(TEXT, hex(BINARY, "41")), "error ConversionFailed");
+    EXPECT_EQ(whileOpen(BYTES, HostInput::text(ASCII, "41")), "error ConversionToTypeFailed");
     EXPECT_THAT(errorText(), EndsWith("to BINARY failed"));
 }
 
 TEST_F(Pieces, OfTextForABinaryColumnAreNeverHexadecimal) {
     EXPECT_EQ(sendPieces(BYTES, piecesOf(ASCII, {"", "4", "", "1"})), longField("41"));
     EXPECT_EQ(sendPieces(BYTES, piecesOf(ASCII, {""})), longField(" "));
-    EXPECT_EQ(sendPieces(BYTES, piecesOf(UTF8, {"41"})), "error 57");
+    EXPECT_EQ(sendPieces(BYTES, piecesOf(UTF8, {"41"})), "error ConversionFailed");
 }
 
 // ---- Encrypted columns
@@ -256,11 +256,11 @@ TEST_F(Encrypted, TextHasTheBytesOfAPlainColumnButForUtf8) {
                             {hex(UCS4_BE, "00 01 F6 00"), "encrypted ED A0 BD ED B8 80"},
                             {hex(UTF8, "F0 9F 98 80 00 80"), "encrypted F0 9F 98 80 00 80"},
                             {hex(UCS2_BE, "").withoutAddress(), "encrypted 20"},
-                            {hex(SEVEN_BIT, "E9"), "error 54"},
+                            {hex(SEVEN_BIT, "E9"), "error NotAscii"},
                             {hex(BINARY, "").withoutAddress(), "encrypted "},
                         });
     connection.spaceOption = false;
-    EXPECT_EQ(send(SECRET_TEXT, hex(ASCII, "").withoutAddress()), "error 71");
+    EXPECT_EQ(send(SECRET_TEXT, hex(ASCII, "").withoutAddress()), "error ConversionBufferNull");
     EXPECT_EQ(send({Type::NVARCHAR, 1, 0, Column::Random}, hex(ASCII, "41")), "encrypted 01 41");
     EXPECT_EQ(send({Type::VARBINARY, 1, 0, Column::Random}, HostInput::text(UCS2_LE, "fe")), "encrypted 01 FE");
 }
@@ -271,7 +271,7 @@ TEST_F(Encrypted, BytesForATextMustBeCesu8) {
     }
     for (const char* const bytes :
          {"80", "C0 80", "E0 80", "ED B0 80", "ED A0 80", "ED A0 80 41", "F0 8D A0 80 ED B0 80"}) {
-        EXPECT_EQ(send(SECRET_TEXT, hex(BINARY, bytes)), "error 55") << bytes;
+        EXPECT_EQ(send(SECRET_TEXT, hex(BINARY, bytes)), "error ConversionToTypeFailed") << bytes;
     }
 }
 
@@ -282,10 +282,10 @@ TEST_F(Encrypted, ValuesMustFitTheColumnAndAreNeverQuoted) {
     for (const auto& [column, input] :
          {std::pair(text, HostInput::text(UTF8, "7777")), std::pair(text, HostInput::of(CORVANE_HOSTTYPE_INT4, 7777)),
           std::pair(bytes, hex(BINARY, "77 77 77"))}) {
-        EXPECT_EQ(send(column, input), "error 115");
+        EXPECT_EQ(send(column, input), "error ValueTooLargeWithValue");
         EXPECT_EQ(errorText(), "inserted value too large for column (1): *** (encrypted)");
     }
-    EXPECT_EQ(send(bytes, HostInput::text(ASCII, "77G")), "error 63");
+    EXPECT_EQ(send(bytes, HostInput::text(ASCII, "77G")), "error InvalidHexadecimal");
     EXPECT_THAT(errorText(), EndsWith("format: '*** (encrypted)')"));
 }
 
@@ -295,11 +295,11 @@ TEST_F(Encrypted, ColumnsTakeNoPiecesAndNoSpatialValues) {
     for (const auto& [column, type] : {std::pair(SECRET_TEXT, ASCII), std::pair(SECRET_TEXT, CESU8),
                                        std::pair(bytes, BINARY), std::pair(bytes, ASCII)}) {
         setRoom(16);
-        EXPECT_EQ(sendPieces(column, piecesOf(type, {"4"})), "error 57");
+        EXPECT_EQ(sendPieces(column, piecesOf(type, {"4"})), "error ConversionFailed");
         EXPECT_EQ(part.writePosition()[0], 0xEE) << "something was written";
     }
     for (const Corvane_HostType type : {BINARY, UTF8, UCS2_LE}) {
-        EXPECT_EQ(send({Type::POINT, 9, 0, Column::Random}, HostInput::text(type, "4")), "error 57");
+        EXPECT_EQ(send({Type::POINT, 9, 0, Column::Random}, HostInput::text(type, "4")), "error ConversionFailed");
     }
 }
 
@@ -325,10 +325,10 @@ TEST_F(Bytes, AreReadFromHexadecimalTextInAllEncodings) {
         for (const char16_t stranger : std::u16string_view(u"/:@G`g x\0\x10\xC1", 11)) {
             std::u16string text(70, u'1');
             text[stranger % 2 == 0 ? 5 : 66] = stranger;
-            EXPECT_EQ(send(BYTES, HostInput::text(type, text)), "error 63") << int{stranger};
+            EXPECT_EQ(send(BYTES, HostInput::text(type, text)), "error InvalidHexadecimal") << int{stranger};
         }
     }
-    EXPECT_EQ(send(BYTES, HostInput::text(UCS2_LE, u"\u0141")), "error 63");
+    EXPECT_EQ(send(BYTES, HostInput::text(UCS2_LE, u"\u0141")), "error InvalidHexadecimal");
 }
 
 TEST_F(Bytes, QuoteBadDigitsFromTheFirstOn) {
@@ -346,8 +346,8 @@ TEST_F(Bytes, QuoteBadDigitsFromTheFirstOn) {
 TEST_F(Bytes, GoOutWithTheTypeOfTheirColumn) {
     EXPECT_EQ(send({Type::BINARY}, hex(BINARY, "00 20")), "0C 02 00 20");
     EXPECT_EQ(send({Type::BSTRING}, hex(BINARY, "").withoutAddress()), "21 00");
-    EXPECT_EQ(send(BYTES, hex(BINARY, "00").withIndicator(0x100000001)), "error 105");
-    EXPECT_EQ(send(BYTES, HostInput::of(CORVANE_HOSTTYPE_INT4, 1)), "error 19");
+    EXPECT_EQ(send(BYTES, hex(BINARY, "00").withIndicator(0x100000001)), "error PacketExhausted");
+    EXPECT_EQ(send(BYTES, HostInput::of(CORVANE_HOSTTYPE_INT4, 1)), "error ConversionNotSupported");
 }
 
 TEST_F(Bytes, OrTextMakeASpatialValue) {
@@ -362,10 +362,10 @@ TEST_F(Bytes, OrTextMakeASpatialValue) {
     EXPECT_EQ(sendPieces({Type::POINT}, piecesOf(UCS4_BE, {"POINT ", "(1 2)"})), longField("POINT (1 2)"));
     EXPECT_EQ(sendPieces({Type::POINT}, {hex(CESU8, "ED A0 BD ED B8 80 F0 9F 98 80")}), longField(cesu8Of(u"😀😀")));
     for (const char* const halfAPair : {"ED A0 BD", "ED A0 BD 41", "ED B8 80", "ED A0 BD ED A0 BD"}) {
-        EXPECT_EQ(sendPieces({Type::POINT}, {hex(CESU8, halfAPair)}), "error 57") << halfAPair;
+        EXPECT_EQ(sendPieces({Type::POINT}, {hex(CESU8, halfAPair)}), "error ConversionFailed") << halfAPair;
     }
     setRoom(7);
-    EXPECT_EQ(sendPieces({Type::POINT}, piecesOf(UCS4_BE, {"PO"})), "error 57");
+    EXPECT_EQ(sendPieces({Type::POINT}, piecesOf(UCS4_BE, {"PO"})), "error ConversionFailed");
 }
 
 // ---- Numbers and dates
@@ -420,13 +420,13 @@ TEST_F(ValuesAsText, DecimalsKeepTheirDigits) {
                      {decimalFloat(false, 25, -511), field("0.25E-509")},
                      {decimalFloat(false, 0, 6000), field("0")},
                      {HostInput::of(CORVANE_HOSTTYPE_DECFLOAT_INTEL, Decimal::notANumber()), field("NaN")},
-                     {HostInput::packed("12 39", 3, 0), "error 15"},
-                     {HostInput::packed("12 3C", 3, 0).withIndicator({}), "error 45"},
-                     {HostInput::packed("12 3C", 3, 0).withIndicator(2), "error 47"},
-                     {HostInput::packed("12 3C", 4, 0), "error 51"},
-                     {HostInput::packed(std::string(35, '1') + 'C', 35, 0), "error 15"},
-                     {numeric.withScale(-30000), "error 57"},
-                     {decimalFloat(false, 1, 0).withIndicator(12), "error 78"},
+                     {HostInput::packed("12 39", 3, 0), "error InvalidNumericValue"},
+                     {HostInput::packed("12 3C", 3, 0).withIndicator({}), "error NullDecimalIndicator"},
+                     {HostInput::packed("12 3C", 3, 0).withIndicator(2), "error InvalidDecimalIndicator"},
+                     {HostInput::packed("12 3C", 4, 0), "error DecimalBufferTooShort"},
+                     {HostInput::packed(std::string(35, '1') + 'C', 35, 0), "error InvalidNumericValue"},
+                     {numeric.withScale(-30000), "error ConversionFailed"},
+                     {decimalFloat(false, 1, 0).withIndicator(12), "error UnsupportedDecimalFloatLength"},
                  });
     EXPECT_THAT(errorText(), StartsWith("Unsupported length 16 "));
     EXPECT_EQ(send(TEXT, decimalFloat(false, 1, 511)), "1D F6 00 02 " + hexOf('1' + std::string(511, '0')));

@@ -129,7 +129,7 @@ TEST(ValuesOut, NullLeavesTheBufferAloneAndAValueThatEndsEarlyFails) {
              {tinyint(1), smallint(1), integer(1), bigint(1), fixed8(1, 0), fixed12("1", 0), fixed16("1", 0), real(1),
               binary64(1), decimal("1e0"), text("1"), raw(Type::BOOLEAN, "02")}) {
             value.bytes.pop_back();
-            EXPECT_EQ(convert(value, host).line, "error 57") << static_cast<int>(value.type);
+            EXPECT_EQ(convert(value, host).line, "error ConversionFailed") << static_cast<int>(value.type);
         }
     }
 }
@@ -178,7 +178,7 @@ TEST(IntegersOut, OverflowOrAreClampedAndFitAllOtherNumberHosts) {
         {integer(1), DENSE, "22080000000000000000000000000001", {16}},
         {integer(1), DENSE, "2238000000000001", {8}},
         {bigint(100000000000000050), BID, "32038D7EA4C68000", {8}},
-        {integer(1), BID, "error 78", {12}},
+        {integer(1), BID, "error UnsupportedDecimalFloatLength", {12}},
         {raw(Type::BOOLEAN, "00"), INT4, "0"},
         {raw(Type::BOOLEAN, "02"), UCS2_LE, "31 00 2", with(OPEN_END | BARE)},
         {raw(Type::BOOLEAN, "02"), NUMERIC, "1 p3 s0"},
@@ -192,14 +192,14 @@ TEST(PackedOut, TakesItsShapeFromTheLengthOrTheIndicator) {
         {bigint(12), PACKED, twelve, {shape(15, 3), 0, shape(5, 0)}},
         {bigint(12), PACKED, "01 2C 2", {shape(3, 0) + (1LL << 32)}},
         {bigint(12), PACKED, "01 2C 00 00 2", {4, 0, shape(2, 0)}},
-        {bigint(12), PACKED, "error 47", {8}},
-        {bigint(12), PACKED, "error 57", {5, 0, shape(15, 3)}},
+        {bigint(12), PACKED, "error InvalidDecimalIndicator", {8}},
+        {bigint(12), PACKED, "error ConversionFailed", {5, 0, shape(15, 3)}},
         {bigint(12), PACKED_8, twelve, {8}},
         {bigint(12), PACKED_8, twelve, {80}},
         {bigint(12), PACKED_8, "01 2C 2", {shape(3, 0)}},
-        {bigint(12), PACKED_8, "error 57", {7}},
+        {bigint(12), PACKED_8, "error ConversionFailed", {7}},
         {fixed8(12, 0), PACKED_15, "00 00 00 00 00 00 00 00 00 00 00 00 12 00 0C 15", {150}},
-        {fixed8(12, 0), PACKED_15, "error 57", {14}},
+        {fixed8(12, 0), PACKED_15, "error ConversionFailed", {14}},
         {decimal("12e0"), PACKED_8, twelve, {0}},
         {binary64(12), PACKED_8, twelve, {0}},
         {bigint(1000000000000), PACKED_8, "overflow .1000000000000E13 p15 s3", {8}},
@@ -242,9 +242,9 @@ TEST(FixedOut, TextHasExactlyTheColumnsPlaces) {
         {fixed16("12345", 2), UCS2_LE, "31 00 00 00 12 cut", {5}},
         {fixed16(lowest, 38), ASCII, "-1." + lowest.substr(2) + "~ 41"},
         {fixed16("9223372036854775808", 0), ASCII, "9223372036854775808~ 19", with(OPEN_END)},
-        {fixed8(1, 39), ASCII, "error 57"},
+        {fixed8(1, 39), ASCII, "error ConversionFailed"},
         {raw(Type::FIXED8, "0001000000000000", {18, 1}), ASCII, "25.6~ 4", with(BARE)},
-        {raw(Type::FIXED8, "00010000000000", {18, 1}), ASCII, "error 57", with(BARE)},
+        {raw(Type::FIXED8, "00010000000000", {18, 1}), ASCII, "error ConversionFailed", with(BARE)},
     });
 }
 
@@ -258,25 +258,25 @@ TEST(FixedOut, NumbersAreCutAndNeverWrap) {
         {fixed8(-5, 1), UINT1, "0 cut"},
         {fixed8(25600, 2), UINT1, "overflow 256.00"},
         {fixed8(INT64_MIN, 0), INT_8, "-9223372036854775808"},
-        {fixed8(1, 19), INT4, "error 57"},
-        {fixed8(1, 19), BINARY64, "error 57"},
-        {fixed16("-1", 38), UINT1, "error 57"},  // its text has 41 characters
+        {fixed8(1, 19), INT4, "error ConversionFailed"},
+        {fixed8(1, 19), BINARY64, "error ConversionFailed"},
+        {fixed16("-1", 38), UINT1, "error ConversionFailed"},  // its text has 41 characters
         {fixed8(16777217, 1), BINARY32, shortest(16777216.0F / 10)},
         {fixed12("15", 1), BINARY32, "1.5"},
         {fixed16("1", 38), BINARY32, "overflow 0." + zeros(37) + "1"},
-        {fixed16("1", 39), BINARY64, "error 57"},
+        {fixed16("1", 39), BINARY64, "error ConversionFailed"},
         {fixed16("15", 1), NUMERIC, "1500 p38 s3", asked(0, 3)},
         {fixed12("-15", 1), NUMERIC, "-1 p28 s0", asked(0, 0)},
         {fixed8(150, 0), NUMERIC, "1 p18 s-2", asked(5, -2)},
         {fixed8(15, 1), NUMERIC, "15 p18 s1"},
         {fixed8(15, NO_SCALE), NUMERIC, "15 p18 s0"},
-        {fixed8(15, 128), NUMERIC, "error 57"},
+        {fixed8(15, 128), NUMERIC, "error ConversionFailed"},
         {fixed16("4" + zeros(37), 0), NUMERIC, "overflow 4" + zeros(37), asked(38, 1)},
         {fixed8(15, 1), BID, "303E000000000000000000000000000F", {16}},
         {fixed8(15, 1), DENSE, "2234000000000015", {8}},
         {fixed16(std::string(38, '1'), 0), BID, "3483F28CB71571C7", {8}},
-        {fixed8(15, 1), DENSE, "error 57", {12}},
-        {fixed8(15, 39), BID, "error 57", {16}},
+        {fixed8(15, 1), DENSE, "error ConversionFailed", {12}},
+        {fixed8(15, 39), BID, "error ConversionFailed", {16}},
     });
 }
 
@@ -305,7 +305,7 @@ TEST(DecimalOut, NumbersAreCutOrRoundedAndNeverWrap) {
         {decimal("15e-1"), BID, "303E000000000000000000000000000F", {16}},
         {decimal("15e-1"), BID, "31A000000000000F", {8}},
         {decimal("15e-1"), DENSE, "2207C000000000000000000000000015", {17}},
-        {decimal("15e-1"), BID, "error 78", {10}},
+        {decimal("15e-1"), BID, "error UnsupportedDecimalFloatLength", {10}},
         {decimal("1e400"), DENSE, "overflow 0.1E401", {8}},
         {unbounded, INT4, "overflow inf"},
         {unbounded, BINARY64, "overflow inf"},
@@ -361,8 +361,8 @@ TEST(DecimalOut, FloatingTextIsPlainWithinItsBudget) {
         {raw(Type::DECIMAL, "80 39 30 00", {5, 2}), ASCII, "-123.45~ 7", with(DIGIT_ARRAY)},
         {raw(Type::DECIMAL, "80 00 00 00", {5, 2}), ASCII, "0~ 1", with(DIGIT_ARRAY)},
         {raw(Type::DECIMAL, "00 07", {2, NO_SCALE}), ASCII, "7~ 1", with(DIGIT_ARRAY)},
-        {raw(Type::DECIMAL, "00 39 30", {5, 2}), ASCII, "error 57", with(DIGIT_ARRAY)},
-        {raw(Type::DECIMAL, zeros(36), {39, 2}), ASCII, "error 57", with(DIGIT_ARRAY)},
+        {raw(Type::DECIMAL, "00 39 30", {5, 2}), ASCII, "error ConversionFailed", with(DIGIT_ARRAY)},
+        {raw(Type::DECIMAL, zeros(36), {39, 2}), ASCII, "error ConversionFailed", with(DIGIT_ARRAY)},
     });
 }
 
@@ -426,12 +426,12 @@ TEST(FloatingOut, DecimalHostsGetTheNumberThatWasMeant) {
         {binary64(0x1p60), PACKED, "11 52 92 15 04 60 68 47 00 0C 10", {shape(19, 0)}},
         {binary64(-123.45), PACKED, "overflow -.12345000000000000E3 p2 s0", {shape(2, 0)}},
         {binary64(1e12), PACKED_8, "overflow .10000000000000000E13 p15 s3"},
-        {binary64(NOT_A_NUMBER), PACKED_8, "error 15"},
+        {binary64(NOT_A_NUMBER), PACKED_8, "error InvalidNumericValue"},
         {binary64(0.125), NUMERIC, "12 p15 s2", asked(9, 3)},
         {binary64(1e40), NUMERIC, "overflow 1E+40"},
-        {binary64(INFINITE_NUMBER), NUMERIC, "error 15"},
-        {binary64(NOT_A_NUMBER), BID, "error 15", {16}},
-        {binary64(NOT_A_NUMBER), DENSE, "error 78", {12}},
+        {binary64(INFINITE_NUMBER), NUMERIC, "error InvalidNumericValue"},
+        {binary64(NOT_A_NUMBER), BID, "error InvalidNumericValue", {16}},
+        {binary64(NOT_A_NUMBER), DENSE, "error UnsupportedDecimalFloatLength", {12}},
         {binary64(1), BID, "2FE38D7EA4C68000", {8}},
         {real(1.5F), BID, "30320000000000000000000000E4E1C0", {16}},
         {real(1.2345678e-5F, 9), NUMERIC, "12300 p7 s9"},

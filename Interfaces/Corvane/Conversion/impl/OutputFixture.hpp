@@ -5,7 +5,7 @@
 //     "12", "1.5"         a host of a fixed size; its indicator is shown only when it is wrong
 //     "-1234 p10 s2"      NUMERIC
 //     "overflow 256"      CORVANE_OVERFLOW with the value's text; "overflow .1E4 p3 s0" when it names a shape
-//     "error 57"          any other failure
+//     "error ConversionFailed"          any other failure
 #pragma once
 
 #include <charconv>
@@ -183,13 +183,23 @@ inline std::string shown(Host host, std::string written, long long indicator) {
 }
 
 inline std::string shown(const OutputConversionException& failure) {
-    static const std::map<int, int> NUMBERS = {{-10802, 15},  {-10411, 21},  {-10412, 29}, {-10413, 37}, {-10416, 47},
-                                               {-10427, 57},  {-10401, 73},  {-10430, 74}, {-10428, 78}, {-10301, 109},
-                                               {-11200, 326}, {-11201, 327}, {-11202, 328}};
+    static const std::map<int, const char*> NAMES = {{-10802, "InvalidNumericValue"},
+                                                     {-10411, "IllegalDate"},
+                                                     {-10412, "IllegalTime"},
+                                                     {-10413, "IllegalTimestamp"},
+                                                     {-10416, "InvalidDecimalIndicator"},
+                                                     {-10427, "ConversionFailed"},
+                                                     {-10401, "ConversionWouldTruncate"},
+                                                     {-10430, "ConversionFailedAtOffset"},
+                                                     {-10428, "UnsupportedDecimalFloatLength"},
+                                                     {-10301, "InvalidHostType"},
+                                                     {-11200, "InvalidDateFields"},
+                                                     {-11201, "InvalidTimeFields"},
+                                                     {-11202, "InvalidTimestampFields"}};
     const std::string message = failure.error().getErrorText();
     const int code = failure.error().getErrorCode();
     if (failure.returnCode() != CORVANE_OVERFLOW || code != -10811) {
-        return NUMBERS.contains(code) ? "error " + std::to_string(NUMBERS.at(code)) : message;
+        return NAMES.contains(code) ? std::string("error ") + NAMES.at(code) : message;
     }
     const auto between = [&message](const std::string& before, char after) {
         const std::size_t start = message.find(before) + before.size();

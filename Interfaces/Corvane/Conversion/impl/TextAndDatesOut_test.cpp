@@ -29,10 +29,10 @@ TEST(TextOut, TheHeaderIsNeverBelievedBeyondTheValuesBytes) {
         {raw(Type::NVARCHAR, "F6 01 00 61"), UTF8, "a~ 1"},
         {raw(Type::NVARCHAR, "F7 01 00 00 00 61"), ASCII, "a~ 1"},
         {raw(Type::NVARCHAR, "FF"), UTF8, "NULL", from(9)},
-        {raw(Type::NVARCHAR, "FA 61"), UTF8, "error 57"},
-        {raw(Type::NVARCHAR, "F6 01"), UTF8, "error 57"},
-        {raw(Type::NVARCHAR, "F7 FC FF FF FF"), UTF8, "error 57"},
-        {raw(Type::VARBINARY, "F7 FF FF FF FF 00"), BINARY, "error 57"},
+        {raw(Type::NVARCHAR, "FA 61"), UTF8, "error ConversionFailed"},
+        {raw(Type::NVARCHAR, "F6 01"), UTF8, "error ConversionFailed"},
+        {raw(Type::NVARCHAR, "F7 FC FF FF FF"), UTF8, "error ConversionFailed"},
+        {raw(Type::VARBINARY, "F7 FF FF FF FF 00"), BINARY, "error ConversionFailed"},
         {raw(Type::VARBINARY, "FF 01"), BINARY, "FF 01 2", with(BARE)},
         {raw(Type::NVARCHAR, ""), UTF8, "~ 0", with(BARE)},
         {raw(Type::NVARCHAR, ""), CESU8, "~ 0", with(BARE)},
@@ -48,7 +48,7 @@ TEST(TextOut, EachHostGetsItsEncoding) {
         {text(SMILEY), UCS4_LE, "00 F6 01 00 4", with(OPEN_END)},
         {text(SMILEY_UTF8), UCS4_LE, "00 F6 01 00 4", with(OPEN_END)},
         {text("a" + E_ACUTE), UCS4_BE, "00 00 00 61 00 00 00 E9 00 00 00 00 8"},
-        {text(SMILEY), ASCII, "error 57"},
+        {text(SMILEY), ASCII, "error ConversionFailed"},
         {text(E_ACUTE), ASCII, "\xE9~ 1"},
         {text(E_ACUTE + "1"), BINARY, "C3 A9 31 3"},
         {text(SMILEY_UTF8 + "\xE2\x82\xAC"), UTF8, SMILEY_UTF8 + "\xE2\x82\xAC~ 7"},
@@ -104,15 +104,15 @@ TEST(TextOut, ASmallBufferGetsWholeCharactersAndTheWholeLength) {
         {text("ab"), ASCII, "ab~ 2", {3}},
         {text(""), ASCII, "0 cut", {0}},
         {text("ab\xC4\x80"), ASCII, "ab 3 cut", {2, OPEN_END}},
-        {text("ab\xC4\x80"), ASCII, "error 57", {3, OPEN_END}},
+        {text("ab\xC4\x80"), ASCII, "error ConversionFailed", {3, OPEN_END}},
         {text("a" + SMILEY + "b"), ASCII, "a 3 cut", {1, OPEN_END}},
         {text(SMILEY), CESU8, HIGH_HALF + "~ 6 cut", {6}},
         {text(""), CESU8, "~ 0 cut", {1}},
         {text(""), CESU8, "0 cut", {0, OPEN_END}},
-        {text("a"), CESU8, "error 57", {0}},
+        {text("a"), CESU8, "error ConversionFailed", {0}},
         {text("a"), UCS2_LE, "2 cut", {1}},
         {text("ab"), UCS2_LE, "61 00 00 00 4 cut", {5}},
-        {text("a"), UCS4_LE, "error 57", {2}},
+        {text("a"), UCS4_LE, "error ConversionFailed", {2}},
         {text(""), UCS4_LE, "00 00 00 00 0 cut", {4}},
         {text("ab"), UCS4_LE, "61 00 00 00 00 00 00 00 8 cut", {11}},
         {text(E_ACUTE + "1"), BINARY, "C3 3 cut", {1}},
@@ -122,7 +122,7 @@ TEST(TextOut, ASmallBufferGetsWholeCharactersAndTheWholeLength) {
 TEST(TextOut, MalformedTextIsAnError) {
     for (const std::string& bad :
          {"\x80"s, "\xC3"s, LOW_HALF, HIGH_HALF, HIGH_HALF + "cd", HIGH_HALF + "\xE2\x82\xAC", "\xC0\0"s}) {
-        EXPECT_EQ(convert(text("ab" + bad), ASCII).line, "error 57");
+        EXPECT_EQ(convert(text("ab" + bad), ASCII).line, "error ConversionFailed");
         for (const long long length : {1, 200}) {
             EXPECT_EQ(convert(text("xab" + bad), UTF8, {.length = length, .position = 2}).message,
                       "Conversion of parameter/column (3) from data type NVARCHAR to UTF8 failed near byte offset 2 of "
@@ -130,14 +130,14 @@ TEST(TextOut, MalformedTextIsAnError) {
         }
     }
     check({
-        {text("a\xC3"), CESU8, "error 57"},
-        {text("a\x80"), UCS4_LE, "error 57"},
-        {text("a\x80"), UCS2_LE, "error 57", {2}},
-        {text(SMILEY_UTF8), UCS2_LE, "error 57"},
+        {text("a\xC3"), CESU8, "error ConversionFailed"},
+        {text("a\x80"), UCS4_LE, "error ConversionFailed"},
+        {text("a\x80"), UCS2_LE, "error ConversionFailed", {2}},
+        {text(SMILEY_UTF8), UCS2_LE, "error ConversionFailed"},
         {text(SMILEY_UTF8), UCS2_LE, "2 cut", {0}},
         {text("\x80"
               "bc"),
-         BINARY, "error 57", from(2)},
+         BINARY, "error ConversionFailed", from(2)},
     });
 }
 
@@ -171,9 +171,9 @@ TEST(BytesOut, AreCopiedOrPrintedInWholePairsOfDigits) {
         {binary("00 20", Type::TAVECSTRUCT), UCS2_BE, "00 20 2", with(CHOP)},
         {binary("41 20", Type::TAVECSTRUCT), ASCII, "41~ 2", with(CHOP)},
         {raw(Type::TABLE, ""), ASCII, "0", {0, NO_BUFFER | MODE_6}},
-        {raw(Type::TABLE, ""), ASCII, "error 109", {0, NO_BUFFER}},
-        {raw(Type::TABLE, ""), UCS2_LE, "error 109", {0, MODE_6}},
-        {raw(Type::TABLE, ""), UTF8, "error 109", {0, NO_BUFFER | MODE_6}},
+        {raw(Type::TABLE, ""), ASCII, "error InvalidHostType", {0, NO_BUFFER}},
+        {raw(Type::TABLE, ""), UCS2_LE, "error InvalidHostType", {0, MODE_6}},
+        {raw(Type::TABLE, ""), UTF8, "error InvalidHostType", {0, NO_BUFFER | MODE_6}},
     });
 }
 
@@ -182,22 +182,22 @@ TEST(TextOut, IsReadAsAnIntegerOrAFloatingNumber) {
         {text("   "), INT4, "0"},
         {text("\t42\n"), INT2, "42", from(2)},
         {text("42\0x"s), INT2, "42"},
-        {text("4 2"), INT2, "error 15"},
-        {text("-"), INT2, "error 15"},
+        {text("4 2"), INT2, "error InvalidNumericValue"},
+        {text("-"), INT2, "error InvalidNumericValue"},
         {text("-0"), UINT1, "0"},
         {text("-0"), UINT4, "overflow -0"},
         {text("+5"), UINT_8, "5"},
         {text(" 300x "), UINT1, "overflow 300x"},
-        {text("300x"), INT_8, "error 15"},
-        {text("1.5"), INT4, "error 15"},
+        {text("300x"), INT_8, "error InvalidNumericValue"},
+        {text("1.5"), INT4, "error InvalidNumericValue"},
         {text(std::string(62, '0') + "7"), INT_8, "7"},
-        {text(std::string(63, '0') + "7"), INT_8, "error 15"},
+        {text(std::string(63, '0') + "7"), INT_8, "error InvalidNumericValue"},
         {alphanum("\x85"
                   "42"),
          INT4, "42", with(FORMAT_4)},
         {alphanum("\xE4"
                   "42"),
-         INT4, "error 15", with(FORMAT_4)},
+         INT4, "error InvalidNumericValue", with(FORMAT_4)},
         {text(""), BINARY64, "0"},
         {text("+1.5e3"), BINARY64, "1500"},
         {text("-.5"), BINARY32, "-0.5"},
@@ -210,10 +210,10 @@ TEST(TextOut, IsReadAsAnIntegerOrAFloatingNumber) {
         {text("1e-999"), BINARY64, "overflow 1e-999"},
         {text("0x1p-9999"), BINARY64, "overflow 0x1p-9999"},
         {text("1e39"), BINARY32, "overflow 1e39"},
-        {text("1,5"), BINARY64, "error 15"},
-        {text("1e"), BINARY64, "error 15"},
-        {text("0x"), BINARY64, "error 15"},
-        {text("+-1"), BINARY64, "error 15"},
+        {text("1,5"), BINARY64, "error InvalidNumericValue"},
+        {text("1e"), BINARY64, "error InvalidNumericValue"},
+        {text("0x"), BINARY64, "error InvalidNumericValue"},
+        {text("+-1"), BINARY64, "error InvalidNumericValue"},
     });
 }
 
@@ -222,13 +222,13 @@ TEST(TextOut, IsReadAsADecimal) {
         {text("-12.340"), NUMERIC, "-1234 p38 s2"},
         {text(" "), NUMERIC, "0 p38 s0"},
         {text("."), NUMERIC, "0 p38 s0"},
-        {text("1x"), NUMERIC, "error 15"},
+        {text("1x"), NUMERIC, "error InvalidNumericValue"},
         {text(std::string(39, '1')), NUMERIC, "overflow " + std::string(39, '1')},
         {text("1.5"), BID, "31A000000000000F", {8}},
         {text("1.5"), DENSE, "2207C000000000000000000000000015", {16}},
-        {text(""), BID, "error 15", {16}},
-        {text("x"), BID, "error 15", {12}},
-        {text("1"), BID, "error 78", {12}},
+        {text(""), BID, "error InvalidNumericValue", {16}},
+        {text("x"), BID, "error InvalidNumericValue", {12}},
+        {text("1"), BID, "error UnsupportedDecimalFloatLength", {12}},
         {text("1e9999"), BID, "overflow 1e9999", {16}},
         {text("1e400"), BID, "overflow unknown", {8}},
         {text("1.5E2"), PACKED, "15 0C 2", {shape(3, 0)}},
@@ -237,11 +237,11 @@ TEST(TextOut, IsReadAsADecimal) {
         {text("0012.30"), PACKED, "overflow .1230E2 p1 s0", {shape(1, 0)}},
         {text("1E-4294967297"), PACKED, "00 0C 2 cut", {shape(3, 0)}},
         {text("1." + std::string(510, '0')), PACKED, "1C 1", {shape(1, 0)}},
-        {text("1." + std::string(511, '0')), PACKED, "error 15", {shape(1, 0)}},
-        {text("1.2.3"), PACKED, "error 15", {shape(3, 0)}},
-        {text("1e2e3"), PACKED, "error 15", {shape(3, 0)}},
-        {text("1-2"), PACKED, "error 15", {shape(3, 0)}},
-        {text("x"), PACKED, "error 47"},
+        {text("1." + std::string(511, '0')), PACKED, "error InvalidNumericValue", {shape(1, 0)}},
+        {text("1.2.3"), PACKED, "error InvalidNumericValue", {shape(3, 0)}},
+        {text("1e2e3"), PACKED, "error InvalidNumericValue", {shape(3, 0)}},
+        {text("1-2"), PACKED, "error InvalidNumericValue", {shape(3, 0)}},
+        {text("x"), PACKED, "error InvalidDecimalIndicator"},
     });
     EXPECT_THAT(convert(text("1E4294967297"), PACKED, {shape(3, 0)}).line, StartsWith("overflow"));
 }
@@ -250,31 +250,31 @@ TEST(TextOut, IsReadAsADateOrATime) {
     check({
         {text("2024-02-29"), DATE_FIELDS, "2024-2-29"},
         {text("2000-02-29"), DATE_FIELDS, "2000-2-29"},
-        {text("1900-02-29"), DATE_FIELDS, "error 21"},
+        {text("1900-02-29"), DATE_FIELDS, "error IllegalDate"},
         {text(" 2024- 1-+5 10:30:00"), DATE_FIELDS, "2024-1-5"},
         {text("0000-01-011"), DATE_FIELDS, "0-1-1"},
-        {text("-024-01-01"), DATE_FIELDS, "error 21"},
-        {text("12024-01-01"), DATE_FIELDS, "error 21"},
-        {text("2024-13-01"), DATE_FIELDS, "error 21"},
-        {text("2024-01-01" + std::string(54, 'x')), DATE_FIELDS, "error 21"},
-        {text("  "), DATE_FIELDS, "error 21"},
+        {text("-024-01-01"), DATE_FIELDS, "error IllegalDate"},
+        {text("12024-01-01"), DATE_FIELDS, "error IllegalDate"},
+        {text("2024-13-01"), DATE_FIELDS, "error IllegalDate"},
+        {text("2024-01-01" + std::string(54, 'x')), DATE_FIELDS, "error IllegalDate"},
+        {text("  "), DATE_FIELDS, "error IllegalDate"},
         {text("24:00:00"), TIME_FIELDS, "24:0:0"},
         {text("23:59:60"), TIME_FIELDS, "23:59:60"},
-        {text("24:00:01"), TIME_FIELDS, "error 29"},
-        {text("22:59:60"), TIME_FIELDS, "error 29"},
-        {text("23:60:00"), TIME_FIELDS, "error 29"},
-        {text("1:2"), TIME_FIELDS, "error 29"},
+        {text("24:00:01"), TIME_FIELDS, "error IllegalTime"},
+        {text("22:59:60"), TIME_FIELDS, "error IllegalTime"},
+        {text("23:60:00"), TIME_FIELDS, "error IllegalTime"},
+        {text("1:2"), TIME_FIELDS, "error IllegalTime"},
         {text("2024-01-1510:30:00xyz"), ALL_FIELDS, "2024-1-15 10:30:0.0"},
         {text("2024-01-15 10:30:00."), ALL_FIELDS, "2024-1-15 10:30:0.0"},
         {text("2024-01-15 10:30:00.5"), ALL_FIELDS, "2024-1-15 10:30:0.500000000"},
         {text("2024-01-15 10:30:00.+5"), ALL_FIELDS, "2024-1-15 10:30:0.50000000"},
         {text("2024-01-15 10:30:00.000000001"), ALL_FIELDS, "2024-1-15 10:30:0.1"},
         {text("2024-01-15 10:30:00.00000000129"), ALL_FIELDS, "2024-1-15 10:30:0.1"},
-        {text("2024-01-15 10:30:00.1000000000"), ALL_FIELDS, "error 37"},
-        {text("2024-01-15 10:30:00.5x"), ALL_FIELDS, "error 37"},
-        {text("2024-01-15 10:30:00.-5"), ALL_FIELDS, "error 37"},
-        {text("2024-01-15 24:00:00"), ALL_FIELDS, "error 37"},
-        {text("2024.01.15 10:30:00"), ALL_FIELDS, "error 37"},
+        {text("2024-01-15 10:30:00.1000000000"), ALL_FIELDS, "error IllegalTimestamp"},
+        {text("2024-01-15 10:30:00.5x"), ALL_FIELDS, "error IllegalTimestamp"},
+        {text("2024-01-15 10:30:00.-5"), ALL_FIELDS, "error IllegalTimestamp"},
+        {text("2024-01-15 24:00:00"), ALL_FIELDS, "error IllegalTimestamp"},
+        {text("2024.01.15 10:30:00"), ALL_FIELDS, "error IllegalTimestamp"},
     });
 }
 
@@ -317,16 +317,16 @@ TEST(DatesOut, TheOldEncodingsAreNotChecked) {
         {raw(Type::TIMESTAMP, "00000000 80000000"), DATE_FIELDS, "0-1-0"},
         {date, ASCII, "2024-02-2~ 10 cut", {10}},
         {date, ASCII, "20240229~ 8", {9, COMPACT}},
-        {date, UCS2_LE, "error 21", {16, COMPACT}},
+        {date, UCS2_LE, "error IllegalDate", {16, COMPACT}},
         {time, ASCII, "13:05:07~ 8", with(ISO)},
         {time, ASCII, "130507 6", {6, COMPACT | OPEN_END}},
-        {time, ASCII, "error 29", {6, COMPACT}},
+        {time, ASCII, "error IllegalTime", {6, COMPACT}},
         {raw(Type::TIMESTAMP, "E8 07 01 1D 0D 05 D3 1B"), ASCII, "NULL"},
         {raw(Type::DATE, "E8 07 01 1D"), ASCII, "~ NULL", with(OPEN_END)},
         {raw(Type::DATE, "E8 07 01 1D"), DATE_FIELDS, "NULL"},
         {raw(Type::TIME, "00000000"), UCS2_LE, "00 00 NULL"},
         {raw(Type::TIME, "00000000"), UCS2_LE, "NULL", {1}},
-        {raw(Type::TIMESTAMP, "E8 87 01 1D"), ASCII, "error 57"},
+        {raw(Type::TIMESTAMP, "E8 87 01 1D"), ASCII, "error ConversionFailed"},
         {raw(Type::DATE, "02000000"), DATE_FIELDS, "1-1-2", with(FORMAT_3)},
         {raw(Type::TIME, "02000000"), ASCII, "00:00:01~ 8", with(FORMAT_3)},
     });
@@ -357,11 +357,11 @@ TEST(DatesOut, TicksAndSeconds) {
         {longdate(-1), INT_8, "-1"},
         {longdate(1000), UINT1, "overflow 1000"},
         {beyond, DATE_FIELDS, "10000-1-2"},
-        {beyond, ASCII, "error 326", {8, COMPACT}},
+        {beyond, ASCII, "error InvalidDateFields", {8, COMPACT}},
         {beyond, ASCII, "000000 6", {6, COMPACT | OPEN_END}},
-        {longdate(-1), ALL_FIELDS, "error 37"},
-        {seconddate(INT64_MAX), ALL_FIELDS, "error 37"},
-        {seconddate((86400LL << 32) + 1), ASCII, "error 37"},
+        {longdate(-1), ALL_FIELDS, "error IllegalTimestamp"},
+        {seconddate(INT64_MAX), ALL_FIELDS, "error IllegalTimestamp"},
+        {seconddate((86400LL << 32) + 1), ASCII, "error IllegalTimestamp"},
     });
     EXPECT_EQ(convert(beyond, ASCII).message,
               "Conversion of parameter/column (3) failed due to an invalid timestamp (year: 10000, month: 1, day; 2, "
@@ -378,10 +378,10 @@ TEST(DatesOut, DaysAndSecondsOfTheDay) {
         {daydate(3652061), ASCII, "99991231 8", {8, COMPACT | OPEN_END}},
         {daydate(3652062), ASCII, "~ NULL", with(OPEN_END)},
         {daydate(3652063), DATE_FIELDS, "10000-1-2"},
-        {daydate(3652063), ASCII, "error 326"},
+        {daydate(3652063), ASCII, "error InvalidDateFields"},
         {daydate(11967902), DATE_FIELDS, "32767-12-31"},
-        {daydate(11967903), DATE_FIELDS, "error 21"},
-        {daydate(-1), ASCII, "error 21"},
+        {daydate(11967903), DATE_FIELDS, "error IllegalDate"},
+        {daydate(-1), ASCII, "error IllegalDate"},
         {daydate(0), DATE_FIELDS, "NULL"},
         {daydate(0), ALL_FIELDS, "1-12-30 19:0:0.0", with(KEEP_EMPTY)},
         {daydate(0), ASCII, "0", with(KEEP_EMPTY | OPEN_END)},
@@ -392,9 +392,9 @@ TEST(DatesOut, DaysAndSecondsOfTheDay) {
         {secondtime(86402), TIME_FIELDS, "NULL"},
         {secondtime(0), ALL_FIELDS, "1-12-31 18:59:59.0", with(KEEP_EMPTY)},
         {secondtime(360001), TIME_FIELDS, "100:0:0"},
-        {secondtime(360001), ASCII, "error 327"},
-        {secondtime(65536 * 3600 + 1), TIME_FIELDS, "error 29"},
-        {secondtime(INT32_MIN), TIME_FIELDS, "error 29"},
+        {secondtime(360001), ASCII, "error InvalidTimeFields"},
+        {secondtime(65536 * 3600 + 1), TIME_FIELDS, "error IllegalTime"},
+        {secondtime(INT32_MIN), TIME_FIELDS, "error IllegalTime"},
     });
     EXPECT_EQ(
         convert(raw(Type::DATE, "01000000"), ASCII, {8, COMPACT | FORMAT_3}).message,
@@ -460,7 +460,7 @@ std::vector<Family> familiesAt(int dataFormat) {
 
 TEST(Dispatcher, RefusesEveryPairThatIsNotInTheTable) {
     ConverterFunction* const refusal = DataConversion::findConverter(Type::INT, BINARY, 1).function;
-    ASSERT_EQ(convert(raw(Type::INT, "00"), BINARY).line, "error 109");
+    ASSERT_EQ(convert(raw(Type::INT, "00"), BINARY).line, "error InvalidHostType");
     for (const int dataFormat : {1, 2, 3, 4, 8}) {
         std::map<int, Numbers> table = {{45, {2, 20, 21}}};
         for (const Family& family : familiesAt(dataFormat)) {
