@@ -72,11 +72,13 @@ ExitStatus setKey(const char* key, const char* environment, const char* user, co
     if (!password.isValid()) {
         return fail("A password of at most 128 bytes is needed.");
     }
-    const StoreLock lock(true);
     // Without a key file the password would be encrypted under the default key, which every copy of the library has. A
     // store that holds some already keeps it: copies of its data file may be in use elsewhere.
-    if (!isKeyFileExists() && !hasSecrets()) {
-        changeKey();
+    if (!isKeyFileExists()) {
+        const StoreLock lock(true);
+        if (!isKeyFileExists() && !hasSecrets()) {
+            changeKey();
+        }
     }
     setKeyInformation(key, environment, user, password.text(), database);
     return Done;

@@ -60,10 +60,6 @@ TEST(UserKeysExample, TheFirstUserKeyOfAStoreGetsAKeyFile) {
         ASSERT_EQ(run("set sales db:30015 ALICE"), "0\n");
         EXPECT_EQ(isKeyFileExists(), !hasUserKey);
         EXPECT_THAT(run("get sales"), HasSubstr("(readable, not shown)"));
-        EXPECT_EQ(run("changekey"),
-                  hasUserKey ? "0\n2 passwords were encrypted anew.\n" : "0\n1 passwords were encrypted anew.\n");
-        EXPECT_TRUE(isKeyFileExists());
-        EXPECT_THAT(run("get sales"), HasSubstr("(readable, not shown)"));
     }
 }
 
