@@ -19,7 +19,7 @@ TranslatorCollection::TranslatorCollection(const Part& part, ConnectionItem& ite
     : m_translators(item.getAllocator()),
       m_source(item.getAllocator()),
       m_settingsVersion(item.getConnection()->settings().version),
-      m_transactionOfKeys(item.getConnection()->unsettledKeys().transaction()) {
+      m_versionOfKeys(item.getConnection()->unsettledKeys().version()) {
     if (part.isValid()) {
         const unsigned char* const header = part.getRawPart()->header;
         m_source.assign(header, header + sizeof(RawPart) + part.getBufferLength());
@@ -41,8 +41,7 @@ bool TranslatorCollection::isMadeFrom(const Part& part, const Connection& connec
 }
 
 bool TranslatorCollection::hasOutdatedKeys(const Connection& connection) const noexcept {
-    return m_transactionOfKeys && *m_transactionOfKeys != connection.transaction().transactionCount() &&
-           isAnyEncrypted();
+    return m_versionOfKeys && m_versionOfKeys != connection.unsettledKeys().version() && isAnyEncrypted();
 }
 
 // Whoever gets the view only reads it.

@@ -40,8 +40,8 @@ public:
     /// Whether the translators would be the same if they were made from `part` now: it has the count and the bytes of
     /// theirs, and `connection` still has the settings and the access to keys that they have taken over.
     bool isMadeFrom(const Communication::Protocol::Part& part, const Connection& connection) const noexcept;
-    /// Whether a column key may have another value than the translators have. That is so when it got its value in a
-    /// transaction that has ended since: a rollback has taken the value back.
+    /// Whether a column key may have another value than the translators have: it got that in a transaction, which may
+    /// have been rolled back since.
     bool hasOutdatedKeys(const Connection& connection) const noexcept;
     /// The copy, which lives as long as this.
     Communication::Protocol::Part source() const noexcept;
@@ -82,8 +82,7 @@ private:
 
     zemtc::vector<unsigned char> m_source;  ///< With the header; empty for a null view.
     std::uint64_t m_settingsVersion;
-    /// The transaction that the translators were made in, if it had given column keys their values.
-    std::optional<std::uint64_t> m_transactionOfKeys;
+    std::optional<std::uint64_t> m_versionOfKeys;  ///< That of the connection's `UnsettledKeys`.
 };
 
 }  // namespace Corvane
