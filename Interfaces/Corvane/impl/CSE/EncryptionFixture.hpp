@@ -64,6 +64,13 @@ protected:
         return {own, own->createStatement()};
     }
 
+    /// Whether the answer leaves its session with a transaction that has written, and so keeps others from writing.
+    static bool holdsLock(testserver::Answer& answer) {
+        const testserver::ReplyPart* const flags = answer.reply.find(testserver::PartKind::TransactionFlags);
+        return flags != nullptr &&
+               flags->data.find(static_cast<char>(testserver::transactionFlag::writing)) != testserver::Bytes::npos;
+    }
+
     /// From now on the process knows only what is in the files.
     static void forgetKeys() { Corvane::ClientEncryption::ClientEncryptionKeyCache::getInstance().clearCacheKeyInfo(); }
 

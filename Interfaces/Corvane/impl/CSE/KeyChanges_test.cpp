@@ -136,6 +136,44 @@ TEST_F(KeyChangesTest, AGrantReachesTheLatestVersionOfItsReceiver) {
     }
 }
 
+TEST_F(KeyChangesTest, ARotationTakesAlongWhatHasComeSinceItWasAskedFor) {
+    Program other = start("./alice");
+    server.once(When::sql(rotate("ALICE")), [&](Answer&, const Request&) {
+        EXPECT_EQ(other.attempt(rotate("ALICE")), "");
+        EXPECT_EQ(other.attempt("CREATE CLIENTSIDE ENCRYPTION COLUMN KEY S.NEW ALGORITHM 'AES-256-CBC' ENCRYPTED WITH "
+                                "KEYPAIR ALICE"),
+                  "");
+    });
+    ASSERT_EQ(attempt(rotate("ALICE")), "");
+    EXPECT_EQ(attempt(dropOld("ALICE")), "");
+}
+
+// What comes in after the list would get no copy, or give none.
+TEST_F(KeyChangesTest, NobodyElseChangesKeysWhileTheListOfCopiesIsWorkedOff) {
+    Program bob = start("bob");
+    ASSERT_EQ(bob.attempt("CREATE" + KEYPAIR + "BOB ALGORITHM 'RSA-OAEP-2048'"), "");
+    ASSERT_EQ(attempt(ALTER_KEY + "ADD NEW VERSION"), "");
+    const std::pair<std::string, const char*> operations[] = {
+        {GRANT, "COLUMN_KEYS_DEV( '"},
+        {rotate("ALICE"), "COLUMN_KEYS_DEV( '"},
+        {ALTER_KEY + "ADD NEW VERSION", "PUBLIC_KEYVALUE_DEV( '"},
+    };
+    for (const auto& [sql, list] : operations) {
+        std::vector<bool> areLocked;
+        server.always(sqlStarts(std::string("CALL SYS.CLIENTSIDE_ENCRYPTION_") + list),
+                      [&](Answer& answer, const Request& request) {
+                          if (request.sql.find("'DUMMY'") == std::string::npos) {
+                              areLocked.push_back(holdsLock(answer));
+                          }
+                      });
+        ASSERT_EQ(attempt(sql), "");
+        server.clearRules();
+        // A new version is made from the last list but one. The last comes after it.
+        const std::size_t decisive = areLocked.size() - (areLocked.size() > 1 ? 2 : 1);
+        EXPECT_TRUE(areLocked.at(decisive)) << sql;
+    }
+}
+
 // Another server may not know them.
 TEST_F(KeyChangesTest, TheStepsAgainstRotationsCanBeRefused) {
     Program bob = start("bob");

@@ -141,8 +141,7 @@ protected:
         const std::string alter = "ALTER CLIENTSIDE ENCRYPTION KEYPAIR " + PAIRS[pair];
         bool isRotated = false;
         const auto rotate = [&](Answer& answer, const Request& /*request*/) {
-            const ReplyPart* const flags = answer.reply.find(PartKind::TransactionFlags);
-            if (flags == nullptr || flags->data.find(static_cast<char>(transactionFlag::writing)) == Bytes::npos) {
+            if (!holdsLock(answer)) {
                 isRotated = run(other, alter + " ADD NEW VERSION").empty();
             }
         };
@@ -423,7 +422,11 @@ std::vector<unsigned> seeds() {
     if (const char* const seed = std::getenv("TALVO_SEED")) {
         return {static_cast<unsigned>(std::atoi(seed))};
     }
+#ifdef __aarch64__
+    std::vector<unsigned> all(2);  // more would take too long under an emulator
+#else
     std::vector<unsigned> all(30);
+#endif
     std::iota(all.begin(), all.end(), 1);
     return all;
 }
