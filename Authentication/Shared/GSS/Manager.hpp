@@ -5,6 +5,8 @@
 namespace Authentication::GSS {
 
 /// The access to the provider of Kerberos, if there is one. Any thread may use it.
+///
+/// The client only asks whether there is one: no logon method uses the rest of this folder yet.
 class Manager : zemtc::non_copyable {
 public:
     /// Returns the manager of the system's provider for Kerberos 5. Made on first use, and never destroyed.

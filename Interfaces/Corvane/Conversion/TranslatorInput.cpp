@@ -159,6 +159,9 @@ Corvane_Retcode Translator::dispatch(const InputValue& input) const {
     return call.returns(translateByKind(input));
 }
 
+// Two tests look for a missing address. `translateRow` lets a value without one pass if it may be empty or is to
+// follow. Of these, the test here refuses the ones whose indicator promises bytes, with the error of the column's
+// family.
 inline Corvane_Retcode Translator::translateByKind(const InputValue& input) const {
     const HostTypeInfo& info = input.info();
     if (input.data == nullptr && (input.indicator > 0 || hasFixedForm(info))) [[unlikely]] {

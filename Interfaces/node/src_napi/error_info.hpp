@@ -81,6 +81,8 @@ struct ErrorInfo {
     }
 };
 
+// The functions that begin with `getErrorMsg` set `error`; they return nothing.
+
 /// The code with its fixed text ("Unknown Error" when it has none) and the SQLSTATE "HY000".
 void getErrorMsg(AddonError code, ErrorInfo& error);
 

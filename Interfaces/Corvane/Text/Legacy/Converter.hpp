@@ -1,4 +1,5 @@
-// Conversion from any encoding to any other, through a matrix of converters.
+// Conversion from any encoding to any other, through a matrix of converters. Only its names are old: this is the
+// converter that the whole client uses.
 #pragma once
 
 #include <cstddef>

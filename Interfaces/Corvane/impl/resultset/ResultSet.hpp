@@ -64,7 +64,8 @@ public:
     Corvane_Retcode assertValid();
     /// Goes by the statement's mark.
     Corvane_Retcode assertNotReconnected() const override;
-    /// Always fails: it is called where a move would have to go back, or to leave rows out.
+    /// Refuses a move that would have to go back, or to leave rows out: despite its name it checks nothing, and always
+    /// fails.
     Corvane_Retcode assertNotForwardOnly();
     Corvane_Retcode assertPositionInside();
 

@@ -66,6 +66,8 @@ Corvane_Retcode DataAtExecute::begin() {
         return CORVANE_NOT_OK;
     }
     m_request.packet().giveCargoBack();
+    // This request is never sent: `m_part` only collects the row. The spare part keeps room for the head of the real
+    // one.
     StatementRequest::Part spare = m_request.openPart(Protocol::PartKindEnum::CLIENT_INFO, HEAD_RESERVE);
     if (!spare.isValid()) {
         return CORVANE_NOT_OK;
