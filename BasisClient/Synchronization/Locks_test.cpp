@@ -1,6 +1,7 @@
 // Mutexes, read-write locks and their scopes.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdint>
@@ -8,6 +9,7 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "BasisClient/Execution/Thread.hpp"
 #include "BasisClient/Synchronization/LockedScope.hpp"
@@ -16,6 +18,7 @@
 #include "BasisClient/Synchronization/SpinLock.hpp"
 #include "interfaces-common/MutexScopedLock.hpp"
 #include "testing/process_end.hpp"
+#include "testing/skip.hpp"
 #include "testing/threads.hpp"
 
 namespace SynchronizationClient {
@@ -253,6 +256,60 @@ struct NotingMutex {
     int lockResult = 0;
     std::string calls;
 };
+
+TEST(ForkedChild, TakesOverWhatOnlyThreadsOfItsParentHold) {
+    testing::skipOnWindows("no fork");
+    SystemMutex own;
+    SystemMutex left;
+    impl::SpinLock leftSpinLock;
+    own.lock();
+    onAnotherThread([&] { left.lock(), leftSpinLock.lock(); });
+    const testing::ProcessEnd child = testing::runInChildProcess([&] {
+        noteFork();
+        EXPECT_TRUE(left.isLeftBehind());
+        EXPECT_FALSE(own.isLeftBehind());
+        EXPECT_FALSE(isFreeForOthers(own));
+        left.lock();
+        EXPECT_FALSE(left.isLeftBehind());
+        EXPECT_FALSE(isFreeForOthers(left));
+        left.unlock();
+        EXPECT_TRUE(isFreeForOthers(left));
+        own.unlock();
+        EXPECT_TRUE(isFreeForOthers(own));
+        leftSpinLock.lock();
+        EXPECT_FALSE(leftSpinLock.tryLock());
+        ::_exit(testing::Test::HasFailure() ? 1 : 0);
+    });
+    EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
+    EXPECT_FALSE(left.isLeftBehind());
+    own.unlock();
+}
+
+TEST(ForkedChild, GivesEachOfItsMutexesToOneThreadAtATime) {
+    testing::skipOnWindows("no fork");
+    constexpr int MUTEXES = 500;
+    constexpr int THREADS = 4;
+    std::vector<SystemMutex> mutexes(MUTEXES);
+    onAnotherThread([&] {
+        for (int index = 0; index < MUTEXES; index += 2) {
+            mutexes[index].lock();
+        }
+    });
+    const testing::ProcessEnd child = testing::runInChildProcess([&] {
+        noteFork();
+        std::vector<int> counts(MUTEXES);
+        onThreads(THREADS, [&](int /*thread*/) {
+            for (int index = 0; index < MUTEXES; ++index) {
+                const LockedScope scope(mutexes[index]);
+                const int count = counts[index];
+                std::this_thread::yield();
+                counts[index] = count + 1;
+            }
+        });
+        ::_exit(std::ranges::count(counts, THREADS) == MUTEXES ? 0 : 1);
+    });
+    EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
+}
 
 TEST(Scopes, UnlockExactlyWhatTheyHold) {
     using Relockable = InterfacesCommon::MutexScopedLock<NotingMutex>;

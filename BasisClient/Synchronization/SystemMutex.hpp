@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "BasisClient/Synchronization/impl/NativeObjects.hpp"
+#include "BasisClient/Synchronization/ForkedChild.hpp"
 
 namespace SynchronizationClient {
 
@@ -65,7 +65,8 @@ protected:
     [[noreturn]] void failLockedByOther() const noexcept;
 
     std::atomic<Owner> m_pOwner{NO_OWNER};
-    std::atomic<std::int32_t> m_lockCount{0};  ///< 0 exactly when there is no owner
+    std::atomic<std::int32_t> m_lockCount{0};   ///< 0 exactly when there is no owner
+    std::atomic<std::uint32_t> m_forkCount{0};  ///< In a forked child, that of the last fork once it was locked there
     NativeMutex m_native = FREE_NATIVE_MUTEX;
 
 private:
@@ -83,7 +84,7 @@ public:
     /// Returns 0 when the caller owns the mutex; else the system's error number, and the caller must not unlock.
     int lock() noexcept {
         const impl::Owner self = impl::currentThread();
-        if (lockAgain(self)) {
+        if (lockFirstInChild(self) || lockAgain(self)) {
             return 0;
         }
         const int rc = impl::lockNative(m_native);
@@ -96,7 +97,13 @@ public:
     /// True when the caller owns the mutex afterwards, newly or once more.
     bool tryLock() noexcept {
         const impl::Owner self = impl::currentThread();
-        return lockAgain(self) || tryAcquire(self);
+        return lockFirstInChild(self) || lockAgain(self) || tryAcquire(self);
+    }
+
+    /// Whether a thread held the mutex that exists only in the parent of this forked process. False once it is locked.
+    bool isLeftBehind() const noexcept {
+        return m_forkCount.load(std::memory_order_relaxed) != getForkCount() && lockCount() != 0 &&
+               owner() != impl::forks.forkingThread && owner() != impl::DETACHED_OWNER;
     }
 
     /// Does nothing on a free mutex; ends the process when somebody else holds it.
@@ -120,6 +127,13 @@ private:
         }
         setHold(self, 1);
     }
+
+    /// Returns true when the mutex had not been locked since the fork, and now belongs to the caller. Comes first: a
+    /// new thread of the child may have the identity of one that it lacks.
+    bool lockFirstInChild(impl::Owner self) noexcept {
+        return getForkCount() != 0 && m_forkCount.load(std::memory_order_acquire) != getForkCount() && takeOver(self);
+    }
+    bool takeOver(impl::Owner self) noexcept;
 
     bool tryAcquire(impl::Owner self) noexcept;
     [[noreturn]] static void failNotFree() noexcept;

@@ -1,5 +1,6 @@
 #include "BasisClient/Synchronization/SystemMutex.hpp"
 
+#include "BasisClient/Execution/Sleep.hpp"
 #include "BasisClient/Synchronization/impl/Failure.hpp"
 
 #ifdef __SANITIZE_THREAD__
@@ -45,6 +46,35 @@ void ThreadOwnedMutex::detachFromCurrentContext() noexcept {
 void ThreadOwnedMutex::failLockedByOther() const noexcept {
     failAssertion("false", Synchronization__ERR_SYS_MTX_LOCKED_BY_OTHER(), addressArgument("m_pOwner", owner()),
                   zemtc::message_argument("m_lockCount", lockCount()));
+}
+
+constinit Forks impl::forks;
+
+void noteFork() noexcept {
+    ++forks.count;
+    forks.forkingThread = currentThread();
+}
+
+bool SystemMutex::takeOver(Owner self) noexcept {
+    const std::uint32_t decided = forks.count;
+    const std::uint32_t deciding = ~decided;
+    for (std::uint32_t seen = m_forkCount;; seen = m_forkCount) {
+        if (seen == decided) {
+            return false;
+        }
+        if (seen != deciding && m_forkCount.compare_exchange_strong(seen, deciding)) {
+            break;
+        }
+        ExecutionClient::yield();
+    }
+    // In this process nobody can have it yet, except the thread that has forked.
+    bool isTaken = tryAcquire(self);
+    if (!isTaken && owner() != forks.forkingThread && owner() != DETACHED_OWNER) {
+        setHold(self, 1);
+        isTaken = true;
+    }
+    m_forkCount.store(decided, std::memory_order_release);
+    return isTaken;
 }
 
 void SystemMutex::failNotFree() noexcept {

@@ -2,10 +2,34 @@
 
 #include <ctime>
 
+#include <pthread.h>
 #include <sys/time.h>
 
 namespace SystemClient {
 namespace {
+
+/// The system has a lock of its own for conversions. A child would never get it if a thread of its parent was inside
+/// one at the fork, so a fork waits until none of ours is.
+pthread_mutex_t conversionMutex = PTHREAD_MUTEX_INITIALIZER;
+
+void lockConversions() {
+    ::pthread_mutex_lock(&conversionMutex);
+}
+
+void unlockConversions() {
+    ::pthread_mutex_unlock(&conversionMutex);
+}
+
+[[maybe_unused]] const int registration = ::pthread_atfork(lockConversions, unlockConversions, unlockConversions);
+
+/// `conversion` is `localtime_r` or `gmtime_r`.
+const std::tm* convert(std::tm* (&conversion)(const std::time_t*, std::tm*), std::int64_t seconds, std::tm& time) {
+    const std::time_t instant = seconds;
+    lockConversions();
+    const std::tm* const result = conversion(&instant, &time);
+    unlockConversions();
+    return result;
+}
 
 DateTime toDateTime(const std::tm* time) {
     if (time == nullptr) {
@@ -32,9 +56,8 @@ std::uint64_t getSystemMicroTimeUTC() noexcept {
 }
 
 std::int32_t timeZoneOffsetAt(std::int64_t seconds) noexcept {
-    const std::time_t instant = seconds;
     std::tm time{};
-    return ::localtime_r(&instant, &time) != nullptr ? static_cast<std::int32_t>(time.tm_gmtoff) : 0;
+    return convert(::localtime_r, seconds, time) != nullptr ? static_cast<std::int32_t>(time.tm_gmtoff) : 0;
 }
 
 void DateTime::getLocalDateTime(DateTime& result) noexcept {
@@ -42,15 +65,13 @@ void DateTime::getLocalDateTime(DateTime& result) noexcept {
 }
 
 DateTime DateTime::local(std::int64_t seconds) noexcept {
-    const std::time_t instant = seconds;
     std::tm time{};
-    return toDateTime(::localtime_r(&instant, &time));
+    return toDateTime(convert(::localtime_r, seconds, time));
 }
 
 DateTime DateTime::universal(std::int64_t seconds) noexcept {
-    const std::time_t instant = seconds;
     std::tm time{};
-    return toDateTime(::gmtime_r(&instant, &time));
+    return toDateTime(convert(::gmtime_r, seconds, time));
 }
 
 }  // namespace SystemClient

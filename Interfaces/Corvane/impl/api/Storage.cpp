@@ -197,6 +197,9 @@ Corvane_EnvironmentItemStorage::~Corvane_EnvironmentItemStorage() {
 void Corvane_EnvironmentItemStorage::releaseConnection(
     Corvane_ConnectionItemStorageForConnection& connection) noexcept {
     connections.remove(connection);
+    if (connection.connection().lockObject().isLeftBehind()) {
+        return;  // of its parent's thread: nobody can tell what is whole of it
+    }
     Corvane_ConnectionItemStorageForConnection* owned = &connection;
     zemtc::destroy(owned, environment.getAllocator());
 }

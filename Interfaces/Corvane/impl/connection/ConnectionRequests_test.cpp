@@ -8,6 +8,8 @@
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
 #include "protocol/ConnectOptionsPart.hpp"
 #include "testing/connection_fixture.hpp"
+#include "testing/process_end.hpp"
+#include "testing/skip.hpp"
 #include "testing/threads.hpp"
 
 namespace {
@@ -241,6 +243,7 @@ TEST_F(RequestTest, TheMessagePingTellsWhetherTheSessionAnswers) {
 }
 
 TEST_F(RequestTest, AForkedChildWaitsForNoHeartbeatThatOnlyItsParentSends) {
+    testing::skipOnWindows("no fork");
     const auto session = connection.sessions().getAnchorConnection();
     testing::Latch isPinging(1);
     testing::Latch isOver(1);
@@ -250,10 +253,15 @@ TEST_F(RequestTest, AForkedChildWaitsForNoHeartbeatThatOnlyItsParentSends) {
         isOver.wait();
     });
     isPinging.wait();
-    ++runtime.forkCount;
-    EXPECT_EQ(run(INSERT), CORVANE_NOT_OK);
-    EXPECT_THAT(errorOf(connection), StartsWith("-10807 Connection down: [200118] "));
-    EXPECT_EQ(run(INSERT), CORVANE_OK) << errorOf(connection);
+    const testing::ProcessEnd child = testing::runInChildProcess([&] {
+        SynchronizationClient::noteFork();
+        ++runtime.forkCount;
+        EXPECT_EQ(run(INSERT), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10807 Connection down: [200118] "));
+        EXPECT_EQ(run(INSERT), CORVANE_OK) << errorOf(connection);
+        ::_exit(HasFailure() ? 1 : 0);
+    });
+    EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
     isOver.count_down();
 }
 

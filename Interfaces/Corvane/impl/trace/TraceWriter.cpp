@@ -50,8 +50,12 @@ const char* traceTypeToString(Type type) noexcept {
 /// doesn't come back into the stream whose chunk is being written.
 class TraceWriter::Scope {
 public:
-    explicit Scope(TraceWriter& writer) noexcept
-        : m_lock(writer.m_mutex), m_writer(writer), m_isNested(std::exchange(writer.m_isBusy, true)) {}
+    explicit Scope(TraceWriter& writer) noexcept : m_lock(writer.m_mutex), m_writer(writer) {
+        if (writer.m_forkCount != SynchronizationClient::getForkCount()) [[unlikely]] {
+            writer.startInChild();
+        }
+        m_isNested = std::exchange(writer.m_isBusy, true);
+    }
     Scope(const Scope&) = delete;
     Scope& operator=(const Scope&) = delete;
     ~Scope() {
@@ -67,7 +71,7 @@ private:
     InterfacesCommon::TraceStreamer* const m_streamer = std::exchange(InterfacesCommon::CurrentTraceStreamer, nullptr);
     const LockedScope<SynchronizationClient::SystemMutex> m_lock;
     TraceWriter& m_writer;
-    const bool m_isNested;
+    bool m_isNested;
 };
 
 class TraceWriter::HeaderSink final : public TraceSink {
@@ -231,7 +235,17 @@ void TraceWriter::flushFinal() noexcept {
     guarded([&] { flush(); });
 }
 
+/// A thread that only the parent has may have been inside the writer.
+void TraceWriter::startInChild() noexcept {
+    m_forkCount = SynchronizationClient::getForkCount();
+    m_isBusy = false;
+    m_fill = 0;
+}
+
 void TraceWriter::flushAtExit() noexcept {
+    if (m_forkCount != SynchronizationClient::getForkCount()) {
+        return;
+    }
     guarded([&] {
         if (usesFile() && m_externalWriter == nullptr) {
             flush();

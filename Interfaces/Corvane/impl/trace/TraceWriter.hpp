@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -50,7 +51,8 @@ public:
 
     /// Writes the buffered text, or ends an open error section.
     void flushFinal() noexcept;
-    /// For the end of the process: flushes a file or a standard stream, and buffers nothing for it from now on.
+    /// For the end of the process: flushes a file or a standard stream, and buffers nothing for it from now on. Does
+    /// nothing in a forked child that has not traced: what is buffered is its parent's to write.
     void flushAtExit() noexcept;
     /// Flushes and closes the file, which the next write continues. Returns whether there is such a file.
     bool suspend() noexcept;
@@ -85,6 +87,8 @@ private:
     template <class Operation>
     void guarded(Operation operation) noexcept;
 
+    void startInChild() noexcept;
+
     // All of these need the mutex.
     const InterfacesCommon::TraceFlags& options() const noexcept { return optionsOf(m_options); }
     bool isTracing() const noexcept { return options().getFlagWord() != 0; }
@@ -112,6 +116,8 @@ private:
     zemtc::allocator& m_allocator;
     SynchronizationClient::SystemMutex m_mutex;
     bool m_isBusy = false;  ///< The thread that holds the mutex is inside the writer.
+    /// Of the process that has used the writer last.
+    std::atomic<std::uint32_t> m_forkCount = SynchronizationClient::getForkCount();
 
     Options m_options;
     bool m_flushEachLine = false;

@@ -90,7 +90,7 @@ zemtc::smart_ptr<Location> PhysicalConnection::getLocation() const {
 }
 
 void PhysicalConnection::setLocation(zemtc::smart_ptr<Location> location) {
-    const LockedScope serialised(callMutex());  // a heartbeat may be using the communication
+    const LockedScope serialised(m_mutex);  // a heartbeat may be using the communication
     if (const CommunicationPtr communication = getCommunication()) {
         communication->setLocation(location);
     }
@@ -99,7 +99,7 @@ void PhysicalConnection::setLocation(zemtc::smart_ptr<Location> location) {
 }
 
 void PhysicalConnection::setServerConnectionID(std::int32_t id) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     m_serverConnectionID = id;
     if (const CommunicationPtr communication = getCommunication()) {
         communication->setServerConnectionID(id);
@@ -107,7 +107,7 @@ void PhysicalConnection::setServerConnectionID(std::int32_t id) {
 }
 
 void PhysicalConnection::setConnTracer(zemtc::shared_ptr<Tracer> tracer) {
-    const LockedScope serialised(callMutex());
+    const LockedScope serialised(m_mutex);
     const LockedScope scope(m_pointerLock);
     m_connectionTracer.swap(tracer);
     m_currentTracer.store(m_connectionTracer.get(), std::memory_order_release);
@@ -122,7 +122,7 @@ trace_ts PhysicalConnection::stamp(trace_ts& time) {
 }
 
 void PhysicalConnection::getLocalAddress(zemtc::ostream& stream) const {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     if (const CommunicationPtr communication = getCommunication()) {
         communication->getLocalAddress(stream);
     }
@@ -135,7 +135,7 @@ void PhysicalConnection::getLocalAddress(zemtc::string& text) const {
 }
 
 std::uint16_t PhysicalConnection::getLocalPort() const {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     const CommunicationPtr communication = getCommunication();
     return communication ? communication->getLocalPort() : std::uint16_t{0};
 }
@@ -166,7 +166,7 @@ void PhysicalConnection::setReattachToken(const void* token, std::size_t length)
 template <class Transfer>
 bool PhysicalConnection::transfer(const Direction& direction, Traffic& traffic, const std::size_t& length,
                                   std::uint64_t& bytesOnWire, Runtime::Error& error, const Transfer& run) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     if (!isForkCountValid()) [[unlikely]] {
         m_sendRecvFailed = true;
         TRACE_LINE(this, DISTRIBUTION_ERROR, "FORK COUNT INVALID WHEN " << direction.activity);
@@ -242,7 +242,7 @@ void PhysicalConnection::destroyPackets(RawPacket* reply, RawPacket* request, ze
 }
 
 void PhysicalConnection::sendHeartbeatPing(std::uint32_t timeout) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     const TracedCall call(streamerOf(this), "PhysicalConnection::sendHeartbeatPing", this);
 
     alignas(8) unsigned char buffer[HEARTBEAT_BUFFER_SIZE] = {};
@@ -262,7 +262,7 @@ void PhysicalConnection::sendHeartbeatPing(std::uint32_t timeout) {
 // ---- The end
 
 void PhysicalConnection::close() {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     if (!isConnected()) {
         return;
     }

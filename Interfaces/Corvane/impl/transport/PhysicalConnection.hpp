@@ -250,10 +250,6 @@ private:
     InterfacesCommon::trace_ts stamp(InterfacesCommon::trace_ts& time);
     void traceStatistics(zemtc::ostream& stream) const;
 
-    /// What a call locks: the mutex, but nothing in a forked child. There the session can only fail and end, and a
-    /// heartbeat of its parent may have held the mutex at the fork, so that nobody will ever unlock it.
-    SynchronizationClient::SystemMutex* callMutex() const { return isForkCountValid() ? &m_mutex : nullptr; }
-
     Runtime& m_runtime;
     zemtc::allocator& m_allocator;
     LocationManager& m_locationManager;

@@ -118,12 +118,12 @@ void PhysicalConnection::handleOpenException(const zemtc::exception& exception, 
 }
 
 void PhysicalConnection::markHeartbeatFailed(const Runtime::Error& error) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     m_savedError = error;
 }
 
 void PhysicalConnection::saveReattachSendRecvErrorText(const char* text) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     if (m_savedError.code != 0) {
         return;
     }
@@ -134,7 +134,7 @@ void PhysicalConnection::saveReattachSendRecvErrorText(const char* text) {
 }
 
 bool PhysicalConnection::isSessionDropped(Runtime::Error& error) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     return m_runtime.isSessionDropped(getCommunication(), error);
 }
 

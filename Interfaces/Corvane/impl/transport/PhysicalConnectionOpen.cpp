@@ -68,7 +68,7 @@ void describeSession(ConnectProperties& properties, const Message::SessionKeys& 
 Corvane_Retcode PhysicalConnection::open(PhysicalConnectionOwner& owner, Diagnostics& diagnostics,
                                          const support::StopWatch& watch, std::int64_t* connectTime, bool isAdditional,
                                          bool isReattach) {
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     const TracedCall call(streamerOf(this), "PhysicalConnection::open", this);
     killConnection();
     m_sendRecvFailed = false;
@@ -222,7 +222,7 @@ Corvane_Retcode PhysicalConnection::authenticate(PhysicalConnectionOwner& owner,
                                                  Diagnostics& diagnostics, EncodedString& userName,
                                                  Runtime::AuthenticateData& data) {
     const TracedCall call(streamerOf(this), "PhysicalConnection::authenticate", this);
-    const LockedScope scope(callMutex());
+    const LockedScope scope(m_mutex);
     const CommunicationPtr communication = getCommunication();
     if (!communication) {
         diagnostics.errors.setRuntimeError(getCurrentTracer(), ErrorCode::SessionNotConnected);

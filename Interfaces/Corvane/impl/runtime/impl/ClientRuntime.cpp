@@ -77,6 +77,7 @@ void ClientRuntimeInitialize(void* /*unused*/) {
 
 void forkedChild() {
     ++GlobalProcessStamp;
+    SynchronizationClient::noteFork();
 }
 
 ClientRuntime::ClientRuntime()
