@@ -1365,7 +1365,8 @@ public:
     Corvane_Retcode connect(const Corvane_ConnectProperties& properties);
 
     /// Rolls back and ends the session. Auto-commit, isolation level and client info are forgotten: set them again
-    /// after the next connect, or give them as properties. The statements can be used again then.
+    /// after the next connect, or give them as properties. The statements can be used again then. It also closes when
+    /// it fails with -10807, which says that rows are gone although they were stored under auto-commit.
     Corvane_Retcode close();
     /// Commits and ends the session. Returns `CORVANE_OK`, or `CORVANE_SUCCESS_WITH_INFO` with a warning, only when the
     /// server has committed. After a refused commit the session is still open.

@@ -26,6 +26,14 @@ public:
     std::int32_t operator[](std::size_t index) const noexcept {
         return loadLittleEndian<std::int32_t>(data() + index * sizeof(std::int32_t));
     }
+    /// Whether any number says something else than "failed".
+    bool hasExecutedRows() const noexcept {
+        std::uint32_t index = 0;
+        while (index < size() && (*this)[index] == EXECUTE_FAILED) {
+            ++index;
+        }
+        return index < size();
+    }
 };
 
 }  // namespace Communication::Protocol

@@ -87,6 +87,23 @@ struct TestClient {
                                   Corvane_StringEncodingType::UTF8, map, false, nullptr);
     }
 
+    /// Sends a statement to one session. Returns whether it may be sent again, after the failure that it has to meet.
+    static bool failsButMayBeRepeated(Corvane::Connection& connection, const std::string& sql, std::int32_t id,
+                                      Corvane::ExecutionFlags flags = {}) {
+        namespace Protocol = Communication::Protocol;
+        connection.resetDiagnostics();
+        Corvane::RequestPacket request(connection);
+        Corvane::RequestSegment segment = connection.beginRequest(
+            request, id, {Protocol::MessageTypeEnum::EXECUTEDIRECT, "no segment"}, connection.diagnostics());
+        Protocol::Part command = segment.AddPart(Protocol::PartKindEnum::COMMAND);
+        command.AddArgument(sql.data(), sql.size());
+        segment.ClosePart(command);
+        Corvane::ReplyPacket reply;
+        EXPECT_EQ(connection.vexaexecute(id, request, reply, flags, connection.diagnostics(), false, true),
+                  CORVANE_NOT_OK);
+        return request.mayBeRepeated();
+    }
+
     NetworkRuntime runtime;
     Corvane::Environment environment{runtime};
 };

@@ -116,6 +116,7 @@ Corvane_Retcode closeHandle(const Frame& frame, Storage& storage, const CloseSwi
         left = &storage.rebind(*next);
         const Corvane_Retcode closed =
             guarded(connection, connection.error(), [&] { return connection.close(switches); });
+        next->writes().onTakenOver(connection.writes());  // a commit that has failed goes on to fail
         next->error().assign(connection.error());
         next->diagnostics().warnings.assign(connection.diagnostics().warnings);
         return closed;

@@ -33,8 +33,6 @@ struct CommErrorState {
     bool wasReceiveFailure = false;
     /// Cleared while the server reports a reconnect wait time-out of 0.
     bool sessionRecoverable = true;
-    /// See `Connection::mayRepeatRequest`.
-    bool mayRepeatRequest = false;
 };
 
 }  // namespace Corvane

@@ -138,6 +138,9 @@ void Connection::submitCounters(ProfileCounters& sums) noexcept {
 void Connection::init(const CloseSwitches& switches) {
     const TracedCall call(getTraceStreamer(), "Connection::init", this);
     ++m_settings.initCount;
+    if (switches.byApplication) {
+        m_autocommitOfCall.reset();
+    }
     if (!switches.keepSession) {
         m_connectProperties.clear();
         m_clientInfo.clear();
@@ -149,6 +152,7 @@ void Connection::init(const CloseSwitches& switches) {
 void Connection::forgetConnect(bool clearLogon) {
     if (clearLogon) {
         forgetLogon();
+        m_settings.modes() = {.autocommit = m_autocommitOfCall.value_or(false)};
         m_clientSideEncryption = {};
         m_ignoredServerWarnings.clear();
         m_useSystemLocations = false;

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -22,6 +23,7 @@
 #include "Interfaces/Corvane/impl/connection/ServerIdentity.hpp"
 #include "Interfaces/Corvane/impl/connection/TextChanges.hpp"
 #include "Interfaces/Corvane/impl/connection/Transaction.hpp"
+#include "Interfaces/Corvane/impl/connection/WriteRecord.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/connection/item/Outcome.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/PassportHandler.hpp"
@@ -310,10 +312,6 @@ public:
                            head.allowSessionFallback, head.requestTimeout);
     }
 
-    /// Returns whether the request that has just failed may be built and sent again: it is known not to have run, or
-    /// changes nothing, and there is a session for it. Nobody repeats a request without asking.
-    bool mayRepeatRequest() const noexcept { return m_commError.mayRepeatRequest; }
-
     /// Returns the session, or an empty pointer. The id 0 becomes that of the primary session, after a reconnect if
     /// there is none.
     SessionPtr getPhysicalConnectionFromConnectionID(std::int32_t& id, bool& reconnected);
@@ -498,6 +496,8 @@ public:
 
     Transaction& transaction() noexcept { return m_transaction; }
     const Transaction& transaction() const noexcept { return m_transaction; }
+    WriteRecord& writes() noexcept { return m_writes; }
+    const WriteRecord& writes() const noexcept { return m_writes; }
 
     /// A commit that succeeds has happened. After writes were lost with their session it sends nothing and fails,
     /// until the application has rolled back or has gone on with a new transaction.
@@ -508,10 +508,9 @@ public:
     /// Changes only the commit flag of the following requests.
     void setAutoCommitInternal(bool autoCommit);
 
-    /// Comes before every execution. Returns false, with the error, when writes were lost and the application has not
-    /// been told yet. Once it has, this begins a new transaction.
+    /// Comes before every execution. Returns false, with the error, when the application has to hear of a loss first.
     bool checkForLostWrites(Diagnostics& diagnostics);
-    /// Records the error of `Transaction::hasLostWrites`, by which the application is told. Returns CORVANE_NOT_OK.
+    /// Records the error by which the application is told of a loss. Returns CORVANE_NOT_OK.
     Corvane_Retcode reportLostWrites(Diagnostics& diagnostics);
 
     /// Makes a session a member of the transaction, before a command is sent on it. Returns the id to use, which is
@@ -535,7 +534,7 @@ public:
             }
         });
         if (result == CORVANE_NOT_OK && diagnostics.errors.lostRecordCount() != 0) [[unlikely]] {
-            m_transaction.markLossUntold();  // all that the application hears is that memory was short
+            m_writes.onNotTold();  // all that the application hears is that memory was short
         }
         return result;
     }
@@ -544,9 +543,6 @@ public:
     /// ended since `transactionCount` was read before the request: the reply's own action has been applied then.
     void onCommit(std::uint64_t transactionCount);
     void onRollback(std::uint64_t transactionCount);
-    /// Behind the success of a statement with the function code COMMIT. Returns false, with the error, where `commit`
-    /// would have failed: writes were lost, before the statement (`followsLostWrites`) or with it.
-    bool confirmCommit(bool followsLostWrites, Diagnostics& diagnostics);
     /// A DDL statement may have changed what the cached statements mean, and with `changesEncryption` also which values
     /// of the prepared ones are secrets.
     void onDDL(bool changesEncryption) noexcept;
@@ -562,13 +558,19 @@ public:
     /// Makes the transaction a distributed one. When that request fails, the transaction is rolled back.
     Corvane_Retcode xaStart(Diagnostics& diagnostics);
     Corvane_Retcode xaStartIfNotWriteTran(Diagnostics& diagnostics);
+    /// Whether a transaction under auto-commit waits for the rest of a large object: an XA START would end it.
+    bool mustStayLocal() const noexcept;
     /// Joins a session to the distributed transaction. One that is lost meanwhile is opened anew, and `id` changed.
     Corvane_Retcode xaJoin(std::int32_t& id, Diagnostics& diagnostics);
 
-    /// Whether the server and the modes in force allow implicit joins.
+    /// Whether the server may make the transaction a distributed one by itself.
     bool isImplicitXASessionActive() const noexcept {
         return m_settings.implicitXASession && !m_settings.autocommit &&
                (m_settings.ddlAutocommit || m_settings.implicitXAJoinOnPrepare);
+    }
+    /// Whether a further session may join with its next request, too.
+    bool isImplicitJoinActive() const noexcept {
+        return isImplicitXASessionActive() && m_settings.implicitXAJoinOnPrepare;
     }
     ImplicitJoinStatus getImplicitJoinStatus() const noexcept { return m_implicitJoinStatus; }
     void setAndTraceImplicitJoinStatus(ImplicitJoinStatus status);
@@ -696,7 +698,7 @@ private:
                                     std::int32_t* anchorConnectionID);
     /// Throws `zemtc::bad_alloc` when an entry of the client info was lost for lack of memory.
     void requireCompleteClientInfo() const;
-    bool setRequestedIsolation(bool isReconnect);
+    bool setRequestedIsolation();
     void closeForReconnect(std::int32_t failedConnectionID);
     void applyCheckTimeout() noexcept;
     Corvane_Retcode pingSessions(Pinger& pinger, std::uint32_t timeout);
@@ -737,6 +739,7 @@ private:
 
     /// The result of a close that sends nothing: a failure when it should commit and work is lost.
     Corvane_Retcode closeWithoutServer(const CloseSwitches& switches);
+    Corvane_Retcode concludeClose(const CloseSwitches& switches, Corvane_Retcode result);
     Corvane_Retcode closeSessions(const CloseSwitches& switches);
     Corvane_Retcode closeForPool(const CloseSwitches& switches);
     Corvane_Retcode endLastTransaction(bool withCommit, bool withRollback);
@@ -763,9 +766,12 @@ private:
     bool canReconnect() const noexcept;
 
     /// Decides what becomes of the lost session `id`, may reconnect, and leaves the error in `diagnostics`.
-    /// `sessionClosed` says that a reply has reported its end.
-    void handleCommErrors(const char* label, std::int32_t id, const Runtime::Error& error, Diagnostics& diagnostics,
+    /// `sessionClosed` says that a reply has reported its end. Returns whether the request may be repeated.
+    bool handleCommErrors(const char* label, std::int32_t id, const Runtime::Error& error, Diagnostics& diagnostics,
                           const ExecutionFlags& flags, bool receiveFailed, bool sessionClosed);
+    /// `reset`, also when memory runs out: a commit must not go to the sessions that are left. `isSilent` says that the
+    /// application needs not notice.
+    void giveUpSessions(std::int32_t failedConnectionID, bool isSilent);
     void recordCommunicationError(const Runtime::Error& error) noexcept;
     void traceCommunicationError(const char* where);
     void forceDistribTraceOnCommError(const char* where, const char* why);
@@ -834,7 +840,7 @@ private:
 
     // Steps of reply processing.
     Corvane_Retcode updateTransactionStatus(std::int32_t id, TransactionAction action, const ExecutionFlags& flags,
-                                            Runtime::Error& error, Diagnostics& diagnostics);
+                                            Runtime::Error& error, Diagnostics& diagnostics, bool& mayRepeatRequest);
     Corvane_Retcode processImplicitXASession(Communication::Protocol::MessageTypeEnum requestType,
                                              const PhysicalConnection& session, Diagnostics& diagnostics,
                                              const Communication::Protocol::ReplySegment& reply);
@@ -849,21 +855,30 @@ private:
     /// Brings a request that was built before the last reply up to date. It may move the packet's buffer.
     Corvane_Retcode updateStatementContextInRequest(RequestPacket& request, Diagnostics& diagnostics);
 
+    /// Has the record learn of sessions that have left without a word.
+    void checkHolders() noexcept;
     Corvane_Retcode sendCommit();
     Corvane_Retcode sendRollback(Diagnostics& diagnostics);
     Corvane_Retcode judgeCommit(Corvane_Retcode result);
     void endByCommit();
     void endByRollback();
     void noteRolledBackWrites(const ExecutionFlags& flags, const Error& errors) noexcept;
-    void onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error, Diagnostics& diagnostics);
+    bool onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error, Diagnostics& diagnostics);
+    /// What the open transaction has at stake once a session of it has answered.
+    WriteRecord::Stake stakeOfTransaction() const noexcept {
+        return m_transaction.isWriteTransaction()                        ? WriteRecord::Stake::Writes
+               : m_transaction.isOpen() && m_settings.isolationLevel > 1 ? WriteRecord::Stake::Snapshot
+                                                                         : WriteRecord::Stake::Nothing;
+    }
     /// Whether a session is a former user's, and so joins no transaction. It stays in one that it was in at the switch.
     bool isLeftToFormerUser(std::int32_t id) const noexcept {
         return m_physicalConnections.isRetired(id) && !m_transaction.isTransactionParticipant(id);
     }
-    /// Whether a session must not join the transaction: it is a former user's, or there is a transaction manager's
-    /// branch, which is the primary session's alone.
+    /// Whether a session must not join the transaction: it was opened for a hint route, it is a former user's, or there
+    /// is a transaction manager's branch, which is the primary session's alone.
     bool isOutsideTransaction(std::int32_t id) const noexcept {
-        return isLeftToFormerUser(id) || (m_xopenInProgress && id != m_transaction.primaryConnectionId());
+        return m_transaction.isHintRouted(id) || isLeftToFormerUser(id) ||
+               (m_writes.isInBranch() && id != m_transaction.primaryConnectionId());
     }
     std::int32_t startTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToReadTransaction(std::int32_t id, bool isForWriteCommand);
@@ -891,7 +906,7 @@ private:
     Corvane_Retcode changeIsolation(std::int32_t level, bool setProperty, const SettingTarget& target);
     /// Gives a new session the isolation level and the DDL mode of the others, which its server doesn't know.
     Corvane_Retcode passModesTo(std::int32_t id);
-    Corvane_Retcode changeMode(const char* sql, const SettingTarget& target, bool& setting, bool on);
+    Corvane_Retcode changeMode(const char* sql, const SettingTarget& target, bool SessionModes::*mode, bool on);
 
     bool makeRoomForStatementContext(RequestPacket& request, RequestSegment& segment,
                                      Communication::Protocol::Part& part, Diagnostics& diagnostics);
@@ -941,7 +956,8 @@ private:
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
     ClientSideEncryption m_clientSideEncryption;
     std::atomic<bool> m_isConnectComplete = false;
-    bool m_autocommitOfConnect = false;  ///< What the next borrower of a pooled connection gets.
+    bool m_autocommitOfConnect = false;      ///< What the next borrower of a pooled connection gets.
+    std::optional<bool> m_autocommitOfCall;  ///< What the application has set by a call, since it has last closed.
     bool m_secondarySessionFallback = true;
     bool m_clientRoutingInfoEnabled = true;
     bool m_useSystemLocations = false;  ///< The next search for an anchor goes by `m_systemInfo`.
@@ -969,10 +985,12 @@ private:
 
     // Transaction and session state.
     Transaction m_transaction{*this, getAllocator()};
+    WriteRecord m_writes{getAllocator()};
+    Corvane_Xid m_branch{};  ///< The open one of a transaction manager, or the last.
     ClientEncryption::UnsettledKeys m_unsettledKeys{m_transaction, getAllocator()};
     TextChanges m_textChanges;
     ImplicitJoinStatus m_implicitJoinStatus = ImplicitJoinStatus::None;
-    bool m_xopenInProgress = false;        ///< From XOPEN XA START to XOPEN XA END.
+    SessionModes m_sessionModes;           ///< What the sessions have of the wanted modes in `m_settings`.
     bool m_isolationLevelsDiffer = false;  ///< A change of the level has failed after some sessions may have made it.
     SessionVariableCache m_sessionVariableCache{getAllocator()};
     SessionVariableCache::DeltaPtr m_sessionVariableDelta;  ///< No session's, so it is never emptied.

@@ -43,11 +43,11 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
             release(false);
             init(switches);
         }
-        return call.returns(result);
+        return call.returns(concludeClose(switches, result));
     }
 
-    const Corvane_Retcode result =
-        m_poolID != 0 && switches.byApplication ? closeForPool(switches) : closeSessions(switches);
+    const Corvane_Retcode result = concludeClose(
+        switches, m_poolID != 0 && switches.byApplication ? closeForPool(switches) : closeSessions(switches));
     if (!succeeded(result) && !isClosed()) {
         return call.returns(result);
     }
@@ -56,8 +56,19 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
     return call.returns(result);
 }
 
+/// The last call that can tell the application what is gone although it was reported as stored.
+Corvane_Retcode Connection::concludeClose(const CloseSwitches& switches, Corvane_Retcode result) {
+    if (!switches.byApplication || !m_writes.owesReport()) [[likely]] {
+        return result;
+    }
+    reportLostWrites(m_diag);
+    m_writes.onTold();  // whatever memory there was for it: the next user of a pooled session must not hear of it
+    m_writes.onGivenUp();
+    return CORVANE_NOT_OK;
+}
+
 Corvane_Retcode Connection::closeWithoutServer(const CloseSwitches& switches) {
-    if (switches.commit && m_transaction.hasLostWrites()) {
+    if (switches.commit && !m_writes.mayCommit()) {
         return reportLostWrites(m_diag);
     }
     if (switches.commit && m_transaction.isWriteTransaction()) {
@@ -93,7 +104,7 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
 
 Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
-    const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_xopenInProgress;
+    const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch();
     if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
                              m_connectProperties.put("autocommit", m_autocommitOfConnect ? "1" : "0");
                              endUse(switches);
@@ -101,6 +112,7 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
                          }) == CORVANE_OK) {
         ++m_settings.initCount;
         m_settings.autocommit = m_autocommitOfConnect;
+        m_autocommitOfCall.reset();
         m_settings.dropsSuppressed = false;
         return result;
     }
@@ -118,7 +130,8 @@ Corvane_Retcode Connection::endLastTransaction(bool withCommit, bool withRollbac
         if (withCommit) {
             return commit();
         }
-        return withRollback ? rollback() : CORVANE_OK;
+        resetDiagnostics();
+        return withRollback ? sendRollback(m_diag) : CORVANE_OK;
     });
 }
 

@@ -180,12 +180,10 @@ bool Connection::startOver(const ConnectProperties& properties, bool isReconnect
     if (!isReconnect) {
         // After a lost session or a failed connect, all that a reconnect needs is still there. None of it may reach
         // the server of this connect.
-        const Restorer autocommit(m_settings.autocommit);
         m_physicalConnections.closeAll();
         forgetConnect(true);
         endUse({.clearPrimary = true});
-        m_transaction.clearLoss();
-        m_xopenInProgress = false;
+        m_writes.onGivenUp();
     }
     return true;
 }
@@ -226,8 +224,9 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
         m_physicalConnections.signalChangeOfClientInfo();
     }
 
+    m_sessionModes = {};
     const Corvane_Retcode schemaResult = setCurrentSchema(isReconnect);
-    if (!succeeded(schemaResult) || !setRequestedIsolation(isReconnect)) {
+    if (!succeeded(schemaResult) || (!isReconnect && !setRequestedIsolation())) {
         return CORVANE_NOT_OK;
     }
 
@@ -255,7 +254,7 @@ void Connection::requireCompleteClientInfo() const {
     }
 }
 
-bool Connection::setRequestedIsolation(bool isReconnect) {
+bool Connection::setRequestedIsolation() {
     const std::int32_t level = getIsolationLevel();
     if (level == m_settings.isolationLevel) {
         return true;
@@ -263,7 +262,7 @@ bool Connection::setRequestedIsolation(bool isReconnect) {
     Diagnostics ofLogon(getAllocator(), m_diag.warningAPIEnabled, m_diag.enhancedWarnings);
     ofLogon.errors.assign(m_diag.errors);
     ofLogon.warnings.assign(m_diag.warnings);
-    if (!succeeded(setTransactionIsolation(level, false, isReconnect, false))) {
+    if (!succeeded(setTransactionIsolation(level, false, false, false))) {
         return false;
     }
     setDiagnostics(ofLogon);
@@ -303,14 +302,7 @@ void Connection::closeForReconnect(std::int32_t failedConnectionID) {
                                         static_cast<std::uint32_t>(m_server.anchor.serverConnectionID));
     m_connectProperties.setUIntProperty(Message::RECONNECT_TIMEOUT,
                                         static_cast<std::uint32_t>(m_settings.clientReconnectWaitTimeout));
-    {
-        // The next session gets these. The two times to wait for it outlast the close by themselves.
-        const Restorer autocommit(m_settings.autocommit);
-        const Restorer transactionDDL(m_settings.transactionDDL);
-        const Restorer ddlAutocommit(m_settings.ddlAutocommit);
-        const Restorer isolationLevel(m_settings.isolationLevel);
-        close(Close::FOR_RECONNECT);
-    }
+    close(Close::FOR_RECONNECT);
     m_physicalConnections.removeConnection(failedConnectionID);
 }
 

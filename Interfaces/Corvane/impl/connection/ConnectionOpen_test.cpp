@@ -201,10 +201,8 @@ TEST_F(OpenTest, ALostHintRouteMayBeRepeatedOnTheAnchorAndAForcedOneNot) {
         ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);
         const std::int32_t anchor = connection.getPrimaryConnection();
         row.member.once(Type::ExecuteDirect, closesBefore());
-        EXPECT_EQ(connection.executeSqlInternal("SELECT 1", open(row.target), false, true, 0, row.flags),
-                  CORVANE_NOT_OK);
+        EXPECT_EQ(failsButMayBeRepeated(connection, "SELECT 1", open(row.target), row.flags), row.code == -10710);
         EXPECT_EQ(connection.error().getErrorCode(), row.code);
-        EXPECT_EQ(connection.mayRepeatRequest(), row.code == -10710);
         EXPECT_EQ(connection.sessions().size(), 1U);
         EXPECT_EQ(connection.executeSqlInternal("SELECT 1", anchor), CORVANE_OK);
     }

@@ -28,9 +28,11 @@ public:
           m_diagnostics(diagnostics),
           m_errorText(connection.commErrorState().text()) {}
 
-    void run(const ExecutionFlags& flags, bool receiveFailed, bool sessionClosed) {
+    /// Returns whether the request may be repeated.
+    bool run(const ExecutionFlags& flags, bool receiveFailed, bool sessionClosed) {
         if (m_settings.dropsSuppressed) {
             trace("[CONNECTION CLOSING] - NO RECONNECT ERROR");
+            noteLoss(flags);  // a close that should have committed may be tried again
             setError(Outcome::ConnectionDown);
         } else if (flags.has(ExecutionFlags::NO_RECONNECT) || isConnecting()) {
             trace("[RECONNECT NOT ALLOWED] - NO RECONNECT ERROR");
@@ -39,6 +41,7 @@ public:
             collectFacts(flags, receiveFailed, sessionClosed);
             decide();
         }
+        return m_mayBeRepeated;
     }
 
 private:
@@ -55,7 +58,7 @@ private:
         const bool tooLarge = m_error.code == CORVANE__ERR_CORVANE_REPLY_TOO_LARGE().value();
         const bool invalid = m_error.code == CORVANE__ERR_CORVANE_INVALID_REPLYPACKET().value();
         const bool notDecompressed = m_error.code == CORVANE__ERR_CORVANE_PACKET_DECOMPRESS_FAILED().value();
-        const bool isInBranch = m_connection.m_xopenInProgress;  // a repetition would run outside it
+        const bool isInBranch = m_connection.m_writes.isInBranch();  // a repetition would run outside it
         m_facts = {.flags = flags,
                    .receiveFailed = receiveFailed,
                    .sessionClosed = sessionClosed,
@@ -64,7 +67,7 @@ private:
                    .cancelledWithDisconnect = m_connection.m_execution.isCancelledWithDisconnect(),
                    .sessionRecoverable = m_connection.commErrorState().sessionRecoverable,
                    .writeTransaction = isInBranch || m_connection.transaction().isWriteTransaction(),
-                   .commandPending = isInBranch || m_connection.transaction().writeCommandCount() != 0,
+                   .commandPending = isInBranch || m_connection.m_writes.hasWrites(),
                    .anyAutocommit = m_settings.autocommit || m_settings.ddlAutocommit,
                    .oldServer = m_settings.legacyServer,
                    .allowReconnectOnSelect = m_settings.allowReconnectOnSelect};
@@ -92,8 +95,8 @@ private:
         }
         {
             const KeptErrors kept(m_diagnostics.errors);
-            m_connection.transaction().noteLoss(m_connection.isErrorReported(m_facts.flags));
-            giveUpSessions(verdict.outcome);
+            noteLoss(m_facts.flags);
+            m_connection.giveUpSessions(m_id, /*isSilent=*/verdict.outcome == Outcome::Immediate);
         }
         if (verdict.outcome == Outcome::Immediate) {
             followImmediatePath();
@@ -102,20 +105,9 @@ private:
         }
     }
 
-    /// Without memory, too: a commit must not go to the sessions that are left.
-    void giveUpSessions(Outcome outcome) {
-        try {
-            if (outcome == Outcome::Immediate) {
-                m_connection.trySetSilentReconnect();
-            } else {
-                m_connection.trySetNonSilentReconnect();
-            }
-            m_connection.reset(m_id);
-        } catch (const zemtc::bad_alloc&) {
-            m_connection.release(/*keepSessionCookie=*/true);
-            m_connection.clearTransactionState(Close::FOR_RECONNECT);
-            throw;
-        }
+    void noteLoss(const ExecutionFlags& flags) {
+        using enum WriteRecord::Knowledge;
+        m_connection.m_writes.onSessionsLost(m_connection.isErrorReported(flags) ? Told : Untold);
     }
 
     void followImmediatePath() {
@@ -176,7 +168,7 @@ private:
             errors.setRuntimeError(m_connection, ErrorCode::ConnectionDown, m_error.code,
                                    static_cast<int>(sizeof m_error.text), static_cast<const char*>(m_error.text));
         }
-        m_connection.m_commError.mayRepeatRequest = outcome == Outcome::Immediate && isRepeatable(m_facts);
+        m_mayBeRepeated = outcome == Outcome::Immediate && isRepeatable(m_facts);
     }
 
     static constexpr const char* OLD_SERVER_REASON = "[RECONNECT DUE TO CONNECTING TO AN OLD SERVER]";
@@ -189,17 +181,35 @@ private:
     Diagnostics& m_diagnostics;
     CommErrorState::Text m_errorText;  ///< A copy, since a reconnect may meet errors of its own.
     LossFacts m_facts;
+    bool m_mayBeRepeated = false;
 };
 
-void Connection::handleCommErrors(const char* label, std::int32_t id, const Runtime::Error& error,
+bool Connection::handleCommErrors(const char* label, std::int32_t id, const Runtime::Error& error,
                                   Diagnostics& diagnostics, const ExecutionFlags& flags, bool receiveFailed,
                                   bool sessionClosed) {
     const TracedCall call(getTraceStreamer(), "Connection::handleCommErrors", this);
     if (sessionClosed) {
         recordCommunicationError(error);
     }
-    LossHandling(*this, label, id, error, diagnostics).run(flags, receiveFailed, sessionClosed);
+    const bool mayBeRepeated =
+        LossHandling(*this, label, id, error, diagnostics).run(flags, receiveFailed, sessionClosed);
     m_commError.wasReceiveFailure = receiveFailed;
+    return mayBeRepeated;
+}
+
+void Connection::giveUpSessions(std::int32_t failedConnectionID, bool isSilent) {
+    try {
+        if (isSilent) {
+            trySetSilentReconnect();
+        } else {
+            trySetNonSilentReconnect();
+        }
+        reset(failedConnectionID);
+    } catch (const zemtc::bad_alloc&) {
+        release(/*keepSessionCookie=*/true);
+        clearTransactionState(Close::FOR_RECONNECT);
+        throw;
+    }
 }
 
 bool Connection::canReconnect() const noexcept {

@@ -1,6 +1,7 @@
 // What the application sees of a lost session, and what the next session gets.
 #include <future>
 
+#include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "testing/api_fixture.hpp"
 
 namespace {
@@ -36,16 +37,15 @@ class LossTest : public testing::ConnectionFixture, public testing::WithParamInt
 protected:
     LossTest() : ConnectionFixture(serverWith(GetParam())) { server.execute("CREATE TABLE T (ID INTEGER)"); }
 
-    /// Inserts as a statement would: once more, if the connection allows that.
+    /// Leaves the error in the connection.
     bool insert(int id) {
         const std::string sql = "INSERT INTO T VALUES (" + std::to_string(id) + ')';
-        const auto once = [&] {
-            connection.resetDiagnostics();
-            return connection.checkForLostWrites(connection.diagnostics()) &&
-                   succeeded(connection.executeSqlInternal(sql, connection.getPrimaryConnection(), false, true, 0,
-                                                           ExecutionFlags::WITH_RETRIES));
-        };
-        return once() || (connection.mayRepeatRequest() && once());
+        Corvane::Statement* const statement = connection.createStatement();
+        const bool isDone = succeeded(
+            statement->execute(sql.c_str(), Corvane::EncodedString::ZERO_TERMINATED, Corvane_StringEncodingType::UTF8));
+        connection.setDiagnostics(statement->diagnostics());
+        connection.releaseStatement(statement);
+        return isDone;
     }
 
     std::string countOf(int id) { return server.query("SELECT COUNT(*) FROM T WHERE ID = " + std::to_string(id)); }

@@ -90,7 +90,6 @@ Connection::SessionPtr Connection::findSessionToExecute(std::int32_t& id, const 
         }
     }
     if (!session) [[unlikely]] {
-        m_commError.mayRepeatRequest = false;
         diagnostics.errors.setRuntimeError(*this, ErrorCode::SessionNotConnected);
     }
     return session;
@@ -98,7 +97,6 @@ Connection::SessionPtr Connection::findSessionToExecute(std::int32_t& id, const 
 
 RequestSegment Connection::beginRequest(RequestPacket& request, std::int32_t& id, const RequestHead& head,
                                         Diagnostics& diagnostics) {
-    m_commError.mayRepeatRequest = false;
     RequestSegment segment;
     guardTransaction(diagnostics, [&] {
         if ((id == 0 && !findSessionToExecute(id, head.flags, diagnostics)) ||

@@ -33,7 +33,7 @@ std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isU
                                               << "isUpdateCommand=" << isUpdateCommand);
 
     const bool isHintRoute = routeTo(target).isHintRoute();
-    if (m_xopenInProgress || m_settings.isTopologyIgnored() ||
+    if (m_writes.isInBranch() || m_settings.isTopologyIgnored() ||
         !(m_settings.hasStatementDistribution() || (isHintRoute && isHintRoutingSupported()))) {
         return call.returns(getPrimaryConnection());
     }
@@ -59,7 +59,7 @@ std::int32_t Connection::selectPhysicalConnection(const Targets& targets, std::u
     TRACE_LINE(this, METHOD_DEBUG,
                "locationIndex=" << locationIndex << zemtc::endl
                                 << "isUpdateCommand=" << isUpdateCommand);
-    if (targets.empty() || m_xopenInProgress) {
+    if (targets.empty() || m_writes.isInBranch()) {
         return call.returns(getPrimaryConnection());
     }
     const RouteKind route = routeTo(*targets.begin());
@@ -159,7 +159,7 @@ bool Connection::getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const 
     const TracedCall call(getTraceStreamer(), "Connection::getAllPhysicalConnections", this);
     TRACE_LINE(this, METHOD_DEBUG, "isUpdateCommand=" << isUpdateCommand);
     ids.clear();
-    if (!m_settings.hasStatementDistribution() || targets.empty() || m_xopenInProgress) {
+    if (!m_settings.hasStatementDistribution() || targets.empty() || m_writes.isInBranch()) {
         ids.insert(getPrimaryConnection());
         return call.returns(true);
     }
@@ -171,9 +171,10 @@ bool Connection::getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const 
         return id != 0;
     };
     // The first session starts the transaction that the others join.
-    const bool complete = add(*targets.begin()) &&
-                          (targets.size() == 1 || m_transaction.isDistributed() || succeeded(xaStart(diagnostics))) &&
-                          std::all_of(std::next(targets.begin()), targets.end(), add);
+    const bool complete =
+        add(*targets.begin()) &&
+        (targets.size() == 1 || m_transaction.isDistributed() || mustStayLocal() || succeeded(xaStart(diagnostics))) &&
+        std::all_of(std::next(targets.begin()), targets.end(), add);
     if (!complete) {
         ids.clear();
     }

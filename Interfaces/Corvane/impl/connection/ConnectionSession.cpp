@@ -142,6 +142,7 @@ Corvane_Retcode Connection::setCurrentSchema(bool sendDuringReconnect) {
 
         Statement& statement = newStatement<Statement>();
         const StatementScope scope(statement, *this);
+        statement.setInternal();
         const Corvane_Retcode result = statement.execute(sql.buffer(), static_cast<long long>(sql.byteLength()),
                                                          Encoding::CESU8, /*recycle=*/true, sendDuringReconnect);
         if (!succeeded(result)) {
@@ -226,7 +227,8 @@ Corvane_Retcode Connection::setTransactionIsolationOnThePrimaryConnection(std::i
 
 Corvane_Retcode Connection::changeIsolation(std::int32_t level, bool setProperty, const SettingTarget& target) {
     TRACE_LINE(this, METHOD_DEBUG, "isolationlevel=" << level);
-    if (level == m_settings.isolationLevel && !m_isolationLevelsDiffer) {
+    const SessionModes& present = isReconnectInProgress() ? m_sessionModes : m_settings;
+    if (level == present.isolationLevel && !m_isolationLevelsDiffer) {
         return CORVANE_OK;
     }
     if (!target.sendDuringReconnect && isReconnectInProgress()) {
@@ -250,7 +252,7 @@ Corvane_Retcode Connection::changeIsolation(std::int32_t level, bool setProperty
     if (!succeeded(result)) {
         return result;
     }
-    m_settings.isolationLevel = static_cast<std::uint16_t>(level);
+    m_settings.isolationLevel = m_sessionModes.isolationLevel = static_cast<std::uint16_t>(level);
     return guarded(*this, m_diag.errors, [&] {
         if (setProperty) {
             m_connectProperties.setUIntProperty("isolationLevel", static_cast<std::uint64_t>(level));
@@ -264,18 +266,19 @@ Corvane_Retcode Connection::setDDLAutocommitInternal(bool on, std::int32_t exclu
     const TracedCall call(getTraceStreamer(), "Connection::setDDLAutocommitInternal", this);
     const SettingTarget target{.sendDuringReconnect = sendDuringReconnect,
                                .excludedConnectionID = excludedConnectionID};
-    return call.returns(changeMode(ddlAutocommitStatement(on), target, m_settings.ddlAutocommit, on));
+    return call.returns(changeMode(ddlAutocommitStatement(on), target, &SessionModes::ddlAutocommit, on));
 }
 
 Corvane_Retcode Connection::setDDLAutocommitOnThePrimaryConnection(bool on) {
     const TracedCall call(getTraceStreamer(), "Connection::setDDLAutocommitOnThePrimaryConnection", this);
-    return call.returns(changeMode(ddlAutocommitStatement(on), {.onlyPrimary = true}, m_settings.ddlAutocommit, on));
+    return call.returns(
+        changeMode(ddlAutocommitStatement(on), {.onlyPrimary = true}, &SessionModes::ddlAutocommit, on));
 }
 
 Corvane_Retcode Connection::setTransactionDDL(bool on) {
     const TracedCall call(getTraceStreamer(), "Connection::setTransactionDDL", this);
     return call.returns(
-        changeMode(transactionDDLStatement(on), {.sendDuringReconnect = true}, m_settings.transactionDDL, on));
+        changeMode(transactionDDLStatement(on), {.sendDuringReconnect = true}, &SessionModes::transactionDDL, on));
 }
 
 Corvane_Retcode Connection::passModesTo(std::int32_t id) {
@@ -298,11 +301,12 @@ Corvane_Retcode Connection::passModesTo(std::int32_t id) {
     return call.returns(result);
 }
 
-Corvane_Retcode Connection::changeMode(const char* sql, const SettingTarget& target, bool& setting, bool on) {
+Corvane_Retcode Connection::changeMode(const char* sql, const SettingTarget& target, bool SessionModes::*mode,
+                                       bool on) {
     const Corvane_Retcode result = sendSetting(sql, target);
     TRACE_LINE(this, SQL_INFO, zemtc::endl << "::" << sql << (succeeded(result) ? " successful" : " failed"));
     if (succeeded(result)) {
-        setting = on;
+        m_settings.*mode = m_sessionModes.*mode = on;
     }
     return result;
 }

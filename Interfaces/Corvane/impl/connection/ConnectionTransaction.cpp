@@ -70,11 +70,16 @@ Corvane_Retcode Connection::commit() {
     TRACE_LINE(this, SQL_INFO, zemtc::endl << "::COMMIT " << currenttime << InterfacesCommon::tracepointer(this));
     m_keptLOBs.closeAll();
     const LockedScope scope(m_stateMutex);
-    return call.returns(guardTransaction(m_diag, [this] { return sendCommit(); }));
+    const Corvane_Retcode result = guardTransaction(m_diag, [this] { return sendCommit(); });
+    if (succeeded(result)) {
+        m_writes.onCommitDone();
+    }
+    return call.returns(result);
 }
 
 Corvane_Retcode Connection::sendCommit() {
-    if (m_transaction.hasLostWrites()) {
+    checkHolders();
+    if (!m_writes.mayCommit()) {
         return reportLostWrites(m_diag);
     }
     RequestHead head{.type = MessageTypeEnum::COMMIT,
@@ -95,7 +100,7 @@ Corvane_Retcode Connection::sendCommit() {
     }
 
     const auto addOptions = [this](RequestPacket& /*request*/, RequestSegment& segment) {
-        if (m_transaction.hasLostWrites()) {  // found by the reconnect that began the request
+        if (!m_writes.mayCommit()) {  // found by the reconnect that began the request
             reportLostWrites(m_diag);
             return false;
         }
@@ -126,12 +131,14 @@ Corvane_Retcode Connection::judgeCommit(Corvane_Retcode result) {
                     this, DISTRIBUTION_ERROR,
                     "::RECONNECT CONTEXT - commit/vexaexecute - ERROR CONFIRMED [CONN LOST] " << currenttime << ' ');
             }
-            m_transaction.markLossTold();
+            if (!m_writes.mayCommit()) {
+                m_writes.onTold();
+            }
             return succeeded(result) ? CORVANE_NOT_OK : result;
         }
     }
 
-    if (m_transaction.hasLostWrites()) {
+    if (!m_writes.mayCommit()) {
         resetDiagnostics();  // that the session is back is not what the application must hear first
         return reportLostWrites(m_diag);
     }
@@ -149,9 +156,12 @@ Corvane_Retcode Connection::judgeCommit(Corvane_Retcode result) {
 Corvane_Retcode Connection::rollback() {
     const TracedCall call(getTraceStreamer(), "Connection::rollback", this);
     resetDiagnostics();
-    const Corvane_Retcode result = sendRollback(m_diag);
-    m_xopenInProgress = m_xopenInProgress && !m_transaction.hasLostWrites();
-    m_transaction.clearLoss();
+    Corvane_Retcode result = sendRollback(m_diag);
+    checkHolders();
+    if (m_writes.owesReport()) {
+        result = reportLostWrites(m_diag);
+    }
+    m_writes.onGivenUp();
     return call.returns(result);
 }
 
@@ -184,7 +194,7 @@ void Connection::setAutoCommit(bool autoCommit, bool setProperty) {
     const TracedCall call(getTraceStreamer(), "Connection::setAutoCommit", this);
     TRACE_LINE(this, METHOD_DEBUG, "autocommit=" << autoCommit);
     resetDiagnostics();
-    if (m_xopenInProgress) {
+    if (m_writes.isInBranch()) {
         TRACE_LINE(this, SQL_ERROR,
                    (autoCommit ? "::SET AUTOCOMMIT ON" : "::SET AUTOCOMMIT OFF")
                        << TraceEvent(" - [FAILED] - XA TRANSACTION IN PROGRESS", this));
@@ -197,9 +207,10 @@ void Connection::setAutoCommit(bool autoCommit, bool setProperty) {
     if (!setProperty) {
         return;
     }
+    m_autocommitOfCall = autoCommit;
     guarded(*this, m_diag.errors, [&] {
         m_connectProperties.put("autocommit", autoCommit ? "1" : "0");
-        return isSwitchedOn && (m_transaction.isOpen() || m_transaction.hasLostWrites()) ? commit() : CORVANE_OK;
+        return isSwitchedOn && (m_transaction.isOpen() || !m_writes.mayCommit()) ? commit() : CORVANE_OK;
     });
 }
 
@@ -210,19 +221,18 @@ void Connection::setAutoCommitInternal(bool autoCommit) {
 
 // ---- Lost writes
 
+void Connection::checkHolders() noexcept {
+    m_writes.checkHolders([this](std::int32_t id) { return m_physicalConnections.find(id) != nullptr; });
+}
+
 bool Connection::checkForLostWrites(Diagnostics& diagnostics) {
-    // What the connection sends by itself neither tells the application, nor is it a new transaction of the latter.
-    const Transaction::Loss loss = m_transaction.loss();
-    if (loss == Transaction::Loss::None || isReconnectInProgress() || m_runningExchanges != 0) [[likely]] {
+    checkHolders();
+    // The application is not told by what the connection sends by itself.
+    if (m_writes.mayExecute() || isReconnectInProgress() || m_runningExchanges != 0) [[likely]] {
         return true;
     }
-    // What follows in a transaction manager's branch belongs to it, and is no new transaction either.
-    if (loss == Transaction::Loss::Untold || (loss == Transaction::Loss::Told && m_xopenInProgress)) {
-        reportLostWrites(diagnostics);
-        return false;
-    }
-    m_transaction.clearLoss();
-    return true;
+    reportLostWrites(diagnostics);
+    return false;
 }
 
 Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
@@ -230,7 +240,7 @@ Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
     diagnostics.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, m_commError.last.code,
                                        static_cast<int>(std::strlen(reason)), reason);
     if (diagnostics.errors.lostRecordCount() == 0) {
-        m_transaction.markLossTold();
+        m_writes.onTold();
     }
     return CORVANE_NOT_OK;
 }
@@ -325,7 +335,7 @@ std::int32_t Connection::joinToWriteTransaction(std::int32_t id, bool isForWrite
 
 Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, TransactionAction action,
                                                     const ExecutionFlags& flags, Runtime::Error& error,
-                                                    Diagnostics& diagnostics) {
+                                                    Diagnostics& diagnostics, bool& mayRepeatRequest) {
     const TracedCall call(getTraceStreamer(), "Connection::updateTransactionStatus", this);
     TRACE_LINE(this, METHOD_DEBUG, "connectionId=" << id << zemtc::endl << "action=" << action);
     if (m_transaction.isHintRouted(id)) {
@@ -343,7 +353,7 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
 
     return call.returns(guardTransaction(diagnostics, [&] {
         if (closesSession(action)) {
-            onSessionClosed(id, flags, error, diagnostics);
+            mayRepeatRequest = onSessionClosed(id, flags, error, diagnostics);
             return CORVANE_NOT_OK;
         }
         const ActionEffect effect = effectOf(action);
@@ -370,28 +380,30 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
 /// another one. A fatal error stands for a lost session, a commit must not succeed when it is just tried again, and
 /// some errors are never seen.
 void Connection::noteRolledBackWrites(const ExecutionFlags& flags, const Error& errors) noexcept {
+    using enum WriteRecord::Knowledge;
     const bool isReported = isErrorReported(flags);
     const bool isFatal = errors && errors.getSeverity() == ErrorDetails::Fatal;
     if (!isReported || isFatal || flags.has(ExecutionFlags::COMMIT)) {
-        m_transaction.noteLoss(/*told=*/isReported && errors && errors.lostRecordCount() == 0);
+        m_writes.onRolledBack(isReported && errors && errors.lostRecordCount() == 0 ? Told : Untold);
     } else if (errors) {
-        m_transaction.noteLoss(Transaction::Loss::Explained);
+        m_writes.onRolledBack(Explained);
     }
 }
 
-void Connection::onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error,
+bool Connection::onSessionClosed(std::int32_t id, const ExecutionFlags& flags, Runtime::Error& error,
                                  Diagnostics& diagnostics) {
     release(/*keepSessionCookie=*/true);
     if (error.code == 0) {
         describe(error, diagnostics.errors);
     }
-    handleCommErrors("UPDATETRANSSTATUS", id, error, diagnostics, flags, /*receiveFailed=*/false,
-                     /*sessionClosed=*/true);
+    const bool mayRepeatRequest = handleCommErrors("UPDATETRANSSTATUS", id, error, diagnostics, flags,
+                                                   /*receiveFailed=*/false, /*sessionClosed=*/true);
     if (const std::int32_t code = diagnostics.errors.getErrorCode(0);
         code == SqlCode::SESSION_RECONNECTED || SqlCode::isConnectionDown(code)) {
         m_diag.downgradeToWarnings(diagnostics, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
     }
     TRACE_LINE(this, SQL_ERROR, "TA_CLOSE_SESSION TRANSACTION UPDATED:" << zemtc::endl << m_transaction);
+    return mayRepeatRequest;
 }
 
 void Connection::onCommit(std::uint64_t transactionCount) {
@@ -406,30 +418,21 @@ void Connection::onRollback(std::uint64_t transactionCount) {
     }
 }
 
-bool Connection::confirmCommit(bool followsLostWrites, Diagnostics& diagnostics) {
-    if (followsLostWrites) {
-        m_transaction.restoreLoss();
-    }
-    if (!m_transaction.hasLostWrites()) [[likely]] {
-        return true;
-    }
-    reportLostWrites(diagnostics);
-    return false;
-}
-
 void Connection::endByCommit() {
     count(CORVANE_PROFILE_COMMITS);
+    m_writes.onEnded();
     m_transaction.end(/*clearPrimary=*/false);
 }
 
 void Connection::endByRollback() {
     count(CORVANE_PROFILE_ROLLBACKS);
+    m_writes.onEnded();
     m_transaction.end(/*clearPrimary=*/false);
     notifyStatementsOfRollback();
 }
 
 void Connection::choosePrimaryForNextTransaction() {
-    if (m_settings.primaryConnectionPolicy == PrimaryConnectionPolicy::LastPrimary || m_xopenInProgress) {
+    if (m_settings.primaryConnectionPolicy == PrimaryConnectionPolicy::LastPrimary || m_writes.isInBranch()) {
         return;
     }
     const std::int32_t last = m_lastExecutedConnectionID;
@@ -441,18 +444,12 @@ void Connection::choosePrimaryForNextTransaction() {
 }
 
 void Connection::clearTransactionState(const CloseSwitches& switches) {
-    if (!m_transaction.hasLostWrites()) {
-        m_transaction.noteLoss(/*told=*/false);
-    }
-    if (m_xopenInProgress && !m_transaction.hasLostWrites()) {
-        m_transaction.noteLostBranch();
-    }
+    m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);  // nothing, if whoever has met the loss has told it
     m_transaction.end(switches.clearPrimary);
-    if (switches.byApplication) {
-        m_transaction.clearLoss();
+    if (switches.byApplication && !switches.commit) {  // a commit that has failed must not succeed when tried again
+        m_writes.onGivenUp();
     }
     m_implicitJoinStatus = ImplicitJoinStatus::None;
-    m_xopenInProgress = m_xopenInProgress && m_transaction.hasLostWrites();  // see `checkForLostWrites`
     forgetServerObjects();
 }
 

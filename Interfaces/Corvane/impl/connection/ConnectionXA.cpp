@@ -2,6 +2,7 @@
 // transaction manager. The two kinds exclude each other.
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <optional>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
@@ -88,8 +89,8 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
             executeRequest(id, head, reply, diagnostics, [&wasBuilt](auto&...) { return wasBuilt = true; });
         if (!succeeded(result)) {
             if (wasBuilt && !isClosed() && !isReconnected()) {
-                m_transaction.noteLoss(/*told=*/true);
-                const KeptErrors kept(diagnostics.errors);  // the reason to report is that of the start
+                m_writes.onRolledBack(WriteRecord::Knowledge::Untold);  // the error to report is that of the start
+                const KeptErrors kept(diagnostics.errors);
                 Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
                 sendRollback(ofRollback);
             }
@@ -121,9 +122,14 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
 }
 
 Corvane_Retcode Connection::xaStartIfNotWriteTran(Diagnostics& diagnostics) {
-    return m_xopenInProgress || m_transaction.isWriteTransaction() || m_transaction.isDistributed()
+    return m_writes.isInBranch() || m_transaction.isWriteTransaction() || m_transaction.isDistributed() ||
+                   mustStayLocal()
                ? CORVANE_OK
                : xaStart(diagnostics);
+}
+
+bool Connection::mustStayLocal() const noexcept {
+    return m_settings.autocommit && m_writes.isHolding(m_transaction.primaryConnectionId());
 }
 
 bool Connection::takeToken(std::int32_t id, const Part& part, Diagnostics& diagnostics) {
@@ -368,14 +374,13 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
     if (!checkXid(xid)) {
         return call.returns(CORVANE_NOT_OK);
     }
-    // A branch whose session is lost is now in the transaction manager's hands.
-    m_xopenInProgress = m_xopenInProgress && !m_transaction.hasLostWrites();
+    m_writes.onBranchCall();
     const std::pair<bool, ErrorCode> refusals[] = {
         {operation.acceptedFlags && !isOneOf(flags, *operation.acceptedFlags), ErrorCode::InvalidXaFlags},
         {!isClosed() && !m_settings.xopenXAProtocol, ErrorCode::XaNotSupported},
         {m_transaction.isDistributed(), ErrorCode::DistributedTransactionInProgress},
         {isStart && m_settings.autocommit, ErrorCode::XaWithAutoCommit},
-        {isStart && m_xopenInProgress, ErrorCode::XaTransactionInProgress},
+        {isStart && m_writes.isInBranch(), ErrorCode::XaTransactionInProgress},
     };
     for (const auto& [applies, code] : refusals) {
         if (applies) {
@@ -399,11 +404,16 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         ReplyPacket reply;
         return sendXopenRequest(*this, operation.type, "unable to add request segment", {options, optionCount}, reply);
     });
-    if (succeeded(result) && operation.acceptedFlags) {
-        m_xopenInProgress = isStart;
-        if (isStart) {
-            m_transaction.clearLoss();  // of what came before the branch
-        }
+    // The server may have rolled a branch back, and then refuses its end.
+    const WireXid openXid = copyXid(m_branch);
+    const bool endsBranch =
+        operation.type == MessageTypeEnum::XOPEN_XA_END ||
+        (operation.type == MessageTypeEnum::XOPEN_XA_ROLLBACK && std::memcmp(&wireXid, &openXid, sizeof wireXid) == 0);
+    if (succeeded(result) && isStart) {
+        m_writes.onBranchStarted();
+        m_branch = *xid;
+    } else if (succeeded(result) && endsBranch) {
+        m_writes.onBranchEnded();
     }
     return call.returns(result);
 }

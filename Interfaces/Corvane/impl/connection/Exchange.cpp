@@ -26,7 +26,7 @@ Exchange::Exchange(Connection& connection, Connection::SessionPtr session, Reque
       m_timeout(timeout),
       m_received(request, connection.getAllocator()) {
     ++m_connection.m_runningExchanges;
-    m_connection.m_commError.mayRepeatRequest = false;
+    m_request.setMayBeRepeated(false);
     m_diagnostics.downgradeToWarnings(false);
 }
 
@@ -133,11 +133,14 @@ bool Exchange::collectPrefetch() {
     if (prefetch == nullptr) [[likely]] {
         return true;
     }
-    const Transaction::Loss lossBefore = m_connection.transaction().loss();
+    const WriteRecord& writes = m_connection.writes();
+    const WriteRecord::Note before = writes.note();
     if (!succeeded(prefetch->receiveAndCachePrefetchReply(m_diagnostics))) {
         return false;
     }
-    if (m_connection.transaction().loss() == lossBefore || !m_connection.transaction().hasLostWrites()) {
+    const bool hasNothingToLose =
+        m_flags.has(ExecutionFlags::ROLLBACK) || (m_flags.has(ExecutionFlags::COMMIT) && writes.mayCommit());
+    if (!writes.hasLostSince(before) || hasNothingToLose) {
         return true;
     }
     // The error of a request that may not reconnect, such as a drop, is as a rule not shown to the application.
@@ -275,8 +278,10 @@ Corvane_Retcode Exchange::processReply(ReplyPacket& reply, MessageTypeEnum messa
 
     m_received.passTo(reply);
     reply.setConnectionID(m_session->getClientConnectionID());
-    return ReplyProcessing(m_connection, *m_session, m_flags, m_error, m_diagnostics)
-        .doProcessReply(m_received, messageType, autoCommit);
+    ReplyProcessing processing(m_connection, *m_session, m_flags, m_error, m_diagnostics);
+    const Corvane_Retcode result = processing.doProcessReply(m_received, messageType, autoCommit);
+    m_request.setMayBeRepeated(processing.mayRequestBeRepeated());
+    return result;
 }
 
 // ---- Failures
@@ -304,7 +309,8 @@ void Exchange::handleFailure(MessageTypeEnum messageType, bool wasSent, bool all
                          << zemtc::endl
                          << "  CONNECTION CLOSING : " << m_connection.settings().dropsSuppressed << zemtc::endl
                          << "  RECONNECT ALLOWED  : " << !m_flags.has(ExecutionFlags::NO_RECONNECT));
-        m_connection.handleCommErrors("VEXAEXECUTE", id, m_error, m_diagnostics, m_flags, wasSent, false);
+        m_request.setMayBeRepeated(
+            m_connection.handleCommErrors("VEXAEXECUTE", id, m_error, m_diagnostics, m_flags, wasSent, false));
     }
 }
 
@@ -319,7 +325,7 @@ void Exchange::giveUpHintRoute(const char* failedStep) {
     m_connection.setStatementRoutingWarning(m_diagnostics, m_session->getLocation()->routingTarget(),
                                             m_diagnostics.errors.getErrorText());
     addRoutingRemark(Protocol::ClientRoutingInfoDescriptionType::AA_FALLBACK_REASON, toSite ? "QSR" : "SMVR");
-    m_connection.m_commError.mayRepeatRequest = true;
+    m_request.setMayBeRepeated(true);
 }
 
 void Exchange::giveUpSecondarySession(const char* failedStep) {
@@ -327,13 +333,17 @@ void Exchange::giveUpSecondarySession(const char* failedStep) {
         "Secondary connection appears dead, attempting fallback to the primary/anchor";
     m_connection.count(CORVANE_PROFILE_SECONDARY_FALLBACKS);
     TRACE_FORCED(m_connection, DISTRIBUTION_ERROR, REASON << " - SEND/RECV ERROR    : " << failedStep);
-    m_connection.physicalConnections().removeConnection(m_session->getClientConnectionID());
+    const std::int32_t id = m_session->getClientConnectionID();
+    m_connection.physicalConnections().removeConnection(id);
+    if (id == m_connection.transaction().primaryConnectionId()) {
+        m_connection.updatePrimaryConnection(m_connection.sessions().getAnchorConnectionID());
+    }
     refuse(ErrorCode::NonAnchorConnectionDropped);
     const Connection::Target target = m_session->getLocation()->routingTarget();
     m_connection.updateTimerFailedStatementRouted(target);
     m_connection.setStatementRoutingWarning(m_diagnostics, target, REASON);
     addRoutingRemark(Protocol::ClientRoutingInfoDescriptionType::ROUTING_WARNING, "statement");
-    m_connection.m_commError.mayRepeatRequest = true;
+    m_request.setMayBeRepeated(true);
 }
 
 void Exchange::addRoutingRemark(Protocol::ClientRoutingInfoDescriptionType type, const char* routeName) {
@@ -348,8 +358,8 @@ void Exchange::addRoutingRemark(Protocol::ClientRoutingInfoDescriptionType type,
 }
 
 Corvane_Retcode Exchange::handleFailureOfHalf(const char* label, bool receiveFailed) {
-    m_connection.handleCommErrors(label, m_session->getClientConnectionID(), m_error, m_diagnostics, m_flags,
-                                  receiveFailed, false);
+    m_request.setMayBeRepeated(m_connection.handleCommErrors(label, m_session->getClientConnectionID(), m_error,
+                                                             m_diagnostics, m_flags, receiveFailed, false));
     m_connection.diagnostics().downgradeToWarnings(m_diagnostics, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
     return CORVANE_NOT_OK;
 }

@@ -105,6 +105,7 @@ Corvane_Retcode PingQuery::ping(std::int32_t connectionID, std::uint32_t timeout
     TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
                  TraceEvent("::RECONNECT ERROR CLEARED - PingSelectStatement::ping/vexaexecute -", &m_connection));
     m_connection.resetDiagnostics();
+    m_connection.writes().onNotTold();
     usable = false;
     if (m_connection.isClosed()) {
         return call.returns(result);

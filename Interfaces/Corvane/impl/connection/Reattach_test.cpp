@@ -154,9 +154,8 @@ TEST_F(ReattachTest, TheOtherSessionsAreAsked) {
 TEST_F(ReattachTest, AFurtherSessionThatIsLostGoesAlone) {
     const std::int32_t second = openSecondSession();
     connection.sessions().find(second)->setSendRecvFailed(true);
-    EXPECT_EQ(run("SELECT 1", second), CORVANE_NOT_OK);
+    EXPECT_TRUE(failsButMayBeRepeated(connection, "SELECT 1", second));
     EXPECT_THAT(errorOf(connection), StartsWith("-10729 "));
-    EXPECT_TRUE(connection.mayRepeatRequest());
     EXPECT_EQ(run(INSERT), CORVANE_OK);
     EXPECT_EQ(server.journal().logons(), 1U);
 }

@@ -27,31 +27,25 @@ bool isRemoteAuthenticationUnavailable(std::string_view text) noexcept {
 }  // namespace
 
 Reconnection::Reconnection(Connection& connection) noexcept
-    : m_connection(connection),
-      m_settings(connection.settings()),
-      m_modes{m_settings.isolationLevel, m_settings.ddlAutocommit, m_settings.transactionDDL},
-      m_autocommit(m_settings.autocommit),
-      m_hosts(connection.getAllocator()) {}
+    : m_connection(connection), m_settings(connection.settings()), m_hosts(connection.getAllocator()) {}
 
 Corvane_Retcode Reconnection::run(std::int32_t& id) {
     m_connection.m_execution.beginReconnect(m_settings.clientReconnectWaitTimeout > 0);
     const Corvane_Retcode result = guarded(m_connection, m_connection.error(), [&] {
         prepare();
-        const Corvane_Retcode restored = restoreModes(connectUntilBudgetIsSpent(id));
-        if (succeeded(restored)) {
+        const Corvane_Retcode ready = sendModes(connectUntilBudgetIsSpent(id));
+        if (succeeded(ready)) {
             m_connection.count(CORVANE_PROFILE_RECONNECTS);
             m_connection.notifyStatementsOfReconnect();
         }
-        return restored;
+        return ready;
     });
     m_connection.m_execution.endReconnect();
 
     if (!succeeded(result)) {
         m_connection.release(/*keepSessionCookie=*/true);
         m_connection.transaction().end(/*clearPrimary=*/true);
-        setModes(m_modes);
     }
-    m_settings.autocommit = m_autocommit;  // the connect went by the property, which need not have followed
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, TraceEvent("::RECONNECT END", &m_connection));
     return result;
 }
@@ -68,7 +62,7 @@ void Reconnection::prepare() {
 
     // Only the primary session may be gone. A connect would close the others, and forget the credentials with them.
     if (!m_connection.sessions().empty() || m_connection.transaction().isOpen()) {
-        m_connection.transaction().noteLoss(/*told=*/false);
+        m_connection.m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);
         m_connection.reset(m_connection.transaction().primaryConnectionId());
     }
 
@@ -99,7 +93,6 @@ Corvane_Retcode Reconnection::connectUntilBudgetIsSpent(std::int32_t& id) {
 
     LogonData& logon = m_connection.m_logon;
     for (;;) {
-        setModes({});
         logon.redirectionType = RedirectionType::NONE;
         logon.redirectHost.clear();
         logon.redirectPort = 0;
@@ -153,17 +146,19 @@ bool Reconnection::waitForNextAttempt(Clock::time_point start, std::chrono::seco
     return true;
 }
 
-Corvane_Retcode Reconnection::restoreModes(Corvane_Retcode resultOfConnect) {
+Corvane_Retcode Reconnection::sendModes(Corvane_Retcode resultOfConnect) {
+    const SessionModes wanted = m_settings.modes();
+    const SessionModes& present = m_connection.m_sessionModes;
     Corvane_Retcode result = resultOfConnect;
     const auto take = [&result](Corvane_Retcode ofStep) { result = ofStep != CORVANE_OK ? ofStep : result; };
     if (succeeded(result)) {
-        take(m_connection.setTransactionIsolation(m_modes.isolationLevel, /*skipPrimary=*/false,
+        take(m_connection.setTransactionIsolation(wanted.isolationLevel, /*skipPrimary=*/false,
                                                   /*duringReconnect=*/true, /*setProperty=*/false));
     }
-    if (succeeded(result) && !m_modes.ddlAutocommit) {
+    if (succeeded(result) && present.ddlAutocommit && !wanted.ddlAutocommit) {
         take(switchDDLAutocommitOff());
     }
-    if (succeeded(result) && !m_modes.transactionDDL) {
+    if (succeeded(result) && present.transactionDDL && !wanted.transactionDDL) {
         take(m_connection.setTransactionDDL(false));
     }
     return succeeded(result) ? result : CORVANE_NOT_OK;
@@ -176,12 +171,6 @@ Corvane_Retcode Reconnection::switchDDLAutocommitOff() {
     });
     m_settings.autocommit = autocommit;
     return result;
-}
-
-void Reconnection::setModes(const Modes& modes) noexcept {
-    m_settings.isolationLevel = modes.isolationLevel;
-    m_settings.ddlAutocommit = modes.ddlAutocommit;
-    m_settings.transactionDDL = modes.transactionDDL;
 }
 
 }  // namespace Corvane

@@ -7,7 +7,7 @@
 
 namespace Corvane {
 
-/// One run of `Connection::reconnect`: the attempts to connect, and the modes that the new session gets from the old.
+/// One run of `Connection::reconnect`: the attempts to connect, and the modes that the new session still lacks.
 /// After a failure there is no session, and the connection is ready for the next run.
 class Reconnection {
 public:
@@ -19,25 +19,16 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    /// By default those of a new session.
-    struct Modes {
-        std::uint16_t isolationLevel = 1;
-        bool ddlAutocommit = true;
-        bool transactionDDL = true;
-    };
-
     void prepare();
     Corvane_Retcode connectUntilBudgetIsSpent(std::int32_t& id);
     bool isHopeless(bool hadCookie);
     bool waitForNextAttempt(Clock::time_point start, std::chrono::seconds budget);
-    Corvane_Retcode restoreModes(Corvane_Retcode resultOfConnect);
+    /// Brings the new session up to the modes that the application wants.
+    Corvane_Retcode sendModes(Corvane_Retcode resultOfConnect);
     Corvane_Retcode switchDDLAutocommitOff();
-    void setModes(const Modes& modes) noexcept;
 
     Connection& m_connection;
     ConnectionSettings& m_settings;
-    Modes m_modes;  ///< Of the lost session.
-    const bool m_autocommit;
     EncodedString m_hosts;
 };
 

@@ -9,6 +9,7 @@
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "protocol/ErrorPart.hpp"
 #include "protocol/ReplyOptionParts.hpp"
+#include "protocol/RowsAffectedPart.hpp"
 #include "protocol/SessionParts.hpp"
 
 namespace Corvane {
@@ -30,6 +31,16 @@ bool hasFatalEntry(const ReplySegment& segment) {
     return false;
 }
 
+bool endsTransaction(TransactionAction action) noexcept {
+    return action != TransactionAction::TA_READTRANS && action != TransactionAction::TA_WRITETRANS;
+}
+
+bool storesRows(Protocol::FunctionCodeEnum code) noexcept {
+    using Code = Protocol::FunctionCodeEnum;
+    return code == Code::DDL || code == Code::INSERT || code == Code::UPDATE || code == Code::DELETE ||
+           code == Code::PROCEDURE_CALL || code == Code::PROCEDURE_CALL_WITH_RESULTSET;
+}
+
 }  // namespace
 
 Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTypeEnum messageType, bool autoCommit) {
@@ -37,7 +48,6 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
                                             &m_connection);
     noteWorkingRoute();
     m_connection.dropDeferredStatements();  // before the errors are read: a drop clears those of the connection
-    m_connection.m_commError.mayRepeatRequest = false;  // whatever became of the drops, this request has run
     if (!reply.validate(m_connection.getTracer())) {
         m_diagnostics.errors.setRuntimeError(m_connection, ErrorCode::InvalidReplyPacket);
         giveUpUnseenChanges();
@@ -48,14 +58,18 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
         followUserSwitch(segment);
     }
     const bool isErrorSegment = segment.getSQLDiag(m_diagnostics);
+    SessionModes& modes = m_connection.m_sessionModes;
     const TransactionAction action =
-        segment.getTransactionAction(autoCommit, m_connection.settings().nonTransactionalPrepare,
-                                     m_connection.settings().ddlAutocommit, m_flags, messageType, m_diagnostics);
+        segment.getTransactionAction(autoCommit, m_connection.settings().nonTransactionalPrepare, modes.ddlAutocommit,
+                                     m_flags, messageType, m_diagnostics);
+    if (!m_connection.isReconnectInProgress()) [[likely]] {
+        m_connection.settings().ddlAutocommit = modes.ddlAutocommit;
+    }
 
     // The transaction is followed also when this fails: writes that nobody knows of could get lost unnoticed.
     const Corvane_Retcode sessionResult =
         guarded(m_connection, m_diagnostics.errors, [&] { return followSession(segment); });
-    Corvane_Retcode result = followTransaction(segment, messageType, action);
+    Corvane_Retcode result = followTransaction(segment, messageType, action, autoCommit);
     if (sessionResult != CORVANE_OK) [[unlikely]] {
         return call.returns(CORVANE_NOT_OK);
     }
@@ -142,7 +156,7 @@ bool ReplyProcessing::takeSessionCookie(const ReplySegment& segment) {
 }
 
 Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, MessageTypeEnum messageType,
-                                                   TransactionAction action) {
+                                                   TransactionAction action, bool autoCommit) {
     Transaction& transaction = m_connection.transaction();
     const std::int32_t id = m_session.getClientConnectionID();
     TRACE_LINE(m_connection, DISTRIBUTION_DEBUG, transaction);
@@ -152,16 +166,56 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
     ExecutionFlags flags = m_flags;
     if (segment.getFunctionCode() == Protocol::FunctionCodeEnum::COMMIT) {
         flags.add(ExecutionFlags::COMMIT);  // also as a statement of the application's
+    } else if (m_flags.has(ExecutionFlags::EXECUTION) && hasRun(segment) && !m_connection.isOutsideTransaction(id)) {
+        m_connection.writes().onExecuted();
     }
-    if (const Corvane_Retcode result = m_connection.updateTransactionStatus(id, action, flags, m_error, m_diagnostics);
+    if (m_connection.writes().isHolding(id)) [[unlikely]] {
+        followHolder(segment, messageType, autoCommit);
+        if (autoCommit && !endsTransaction(action)) {
+            action = TransactionAction::TA_NONE;  // or the statements for other servers would join it
+        }
+    }
+    if (const Corvane_Retcode result =
+            m_connection.updateTransactionStatus(id, action, flags, m_error, m_diagnostics, m_mayRequestBeRepeated);
         result != CORVANE_OK) {
         return result;
     }
-    transaction.countWriteCommand();
+    if (transaction.isTransactionParticipant(id)) {
+        m_connection.m_writes.onAnswered(m_connection.stakeOfTransaction());
+    }
     if (transaction.isWriteTransactionParticipant(id)) {
         transaction.addToLastExecutedWriteTransaction(id);
     }
     return joinResult;
+}
+
+/// For a session that waits for the rest of a large object. Under auto-commit, too, only what the reply says has
+/// happened to the rows that were stored meanwhile.
+void ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum messageType, bool autoCommit) {
+    WriteRecord& writes = m_connection.writes();
+    const std::int32_t id = m_session.getClientConnectionID();
+    bool ignoredMode = false;
+    switch (segment.getTransactionAction(/*autocommit=*/false, /*nonTransactionalPrepare=*/true, ignoredMode, m_flags,
+                                         messageType, m_diagnostics)) {
+    case TransactionAction::TA_COMMIT:
+    case TransactionAction::TA_COMMIT_WITH_READTRANS:
+    case TransactionAction::TA_COMMIT_WITH_WRITETRANS: writes.onCommitted(id); return;
+    case TransactionAction::TA_ROLLBACK:
+    case TransactionAction::TA_ROLLBACK_WITH_READTRANS:
+    case TransactionAction::TA_ROLLBACK_WITH_WRITETRANS: writes.onHolderLost(id); return;
+    default: break;
+    }
+    // An execution with unfinished large objects of its own counts when they are there.
+    const bool isFinished = segment.FindPart(PartKindEnum::WRITELOB_REPLY).getArgumentCount() == 0;
+    if (autoCommit && isFinished && storesRows(segment.getFunctionCode()) && hasRun(segment)) {
+        writes.onStored(id);
+    }
+}
+
+/// Some rows of an array may have run although others have failed.
+bool ReplyProcessing::hasRun(const ReplySegment& segment) const {
+    return !m_diagnostics.errors ||
+           Protocol::RowsAffectedPart(segment.FindPart(PartKindEnum::ROWSAFFECTED)).hasExecutedRows();
 }
 
 /// A statement has changed the level of its session: the other sessions get it too.
@@ -178,7 +232,6 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
                                                             m_session.getClientConnectionID());
     });
     m_connection.m_isolationUpdateInProgress = false;
-    m_connection.m_commError.mayRepeatRequest = false;  // whatever became of those requests, this one has run
     TRACE_LINE(m_connection, SQL_INFO, "::ISOLATION LEVEL " << m_connection.settings().isolationLevel);
 }
 
@@ -220,8 +273,9 @@ Corvane_Retcode ReplyProcessing::handleFatalError() {
     }
     if (m_connection.transaction().isWriteTransaction() && m_connection.settings().reconnect) {
         const KeptErrors kept(m_diagnostics.errors);
-        m_connection.transaction().noteLoss(m_connection.isErrorReported(m_flags));
-        m_connection.close(Close::AFTER_FAILURE);
+        m_connection.m_writes.onSessionsLost(m_connection.isErrorReported(m_flags) ? WriteRecord::Knowledge::Told
+                                                                                   : WriteRecord::Knowledge::Untold);
+        m_connection.giveUpSessions(m_session.getClientConnectionID(), /*isSilent=*/false);
     }
     return CORVANE_NOT_OK;
 }

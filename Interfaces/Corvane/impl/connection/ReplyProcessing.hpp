@@ -19,6 +19,9 @@ public:
     Corvane_Retcode doProcessReply(ReceivedReply& reply, Communication::Protocol::MessageTypeEnum messageType,
                                    bool autoCommit);
 
+    /// See `RequestPacket::mayBeRepeated`. A reply that has ended the session may say so.
+    bool mayRequestBeRepeated() const noexcept { return m_mayRequestBeRepeated; }
+
 private:
     void noteWorkingRoute();
     void giveUpUnseenChanges();
@@ -26,7 +29,10 @@ private:
     void followUserSwitch(const ReplySegment& segment);
     bool takeSessionCookie(const ReplySegment& segment);
     Corvane_Retcode followTransaction(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
-                                      TransactionAction action);
+                                      TransactionAction action, bool autoCommit);
+    void followHolder(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
+                      bool autoCommit);
+    bool hasRun(const ReplySegment& segment) const;
     void followIsolationLevel(const ReplySegment& segment);
     Corvane_Retcode judgeErrors(const ReplySegment& segment);
     Corvane_Retcode handleFatalError();
@@ -36,6 +42,7 @@ private:
     const ExecutionFlags& m_flags;
     Runtime::Error& m_error;
     Diagnostics& m_diagnostics;
+    bool m_mayRequestBeRepeated = false;
 };
 
 }  // namespace Corvane

@@ -66,7 +66,7 @@ void Transaction::onWriteTransactionStarted(std::int32_t id) {
     assertNotQSROrSMVRRouted(id);
     if (!isWriteTransaction()) {
         assertIsStarter(id);
-        m_status = Status::Write;  // first: that there are writes must be known even without memory
+        m_status = Status::Write;  // first: that there are writes must be known even when memory runs out
         makeWriter(id);
     } else if (m_writers.size() == 1) {
         assertPrimaryConnectionIsSet();
@@ -122,7 +122,6 @@ void Transaction::end(bool clearPrimary) {
     m_readers.clear();
     m_lastExecuted.clear();
     m_transactionCount.fetch_add(1, std::memory_order_relaxed);
-    m_writeCommandCount = 0;
     m_commitRedirected = false;
     m_owner.choosePrimaryForNextTransaction();
     if (clearPrimary) {

@@ -49,21 +49,13 @@ protected:
     ~TransactionOwner() = default;
 };
 
-/// Who started the transaction and who takes part; all ids are those of physical connections. It sends nothing, and is
-/// used under the connection's lock. An event that breaks a rule of membership throws `zemtc::exception` and changes
-/// nothing.
+/// Who started the transaction and who takes part; all ids are those of physical connections. `WriteRecord` knows what
+/// they have at stake. It sends nothing, and is used under the connection's lock. An event that breaks a rule of
+/// membership throws `zemtc::exception` and changes nothing.
 class Transaction {
 public:
     /// Numbered like the results of `Corvane_Connection::getTransactionStatus`.
     enum class Status : std::int32_t { None = 0, Read = 1, Write = 2 };
-
-    /// What the application knows of writes that were lost without its giving them up.
-    enum class Loss : std::uint8_t {
-        None,
-        Explained,  ///< A statement's own error has told it, and a commit may succeed. See `markLossUntold`.
-        Untold,     ///< The next statement or commit has to fail.
-        Told,       ///< A commit has to fail until a rollback or a new transaction.
-    };
 
     Transaction(TransactionOwner& owner, zemtc::allocator& allocator) noexcept;
     Transaction(const Transaction&) = delete;
@@ -80,42 +72,11 @@ public:
     /// The number of transactions that have ended. Any thread may read it.
     std::uint64_t transactionCount() const noexcept { return m_transactionCount.load(std::memory_order_relaxed); }
 
-    /// The replies that were processed in the running write transaction.
-    std::int32_t writeCommandCount() const noexcept { return m_writeCommandCount; }
-    /// Counts a reply; does nothing outside a write transaction.
-    void countWriteCommand() noexcept {
-        if (isWriteTransaction() && m_writeCommandCount != INT32_MAX) {
-            ++m_writeCommandCount;
-        }
-    }
-
     /// Empty unless the transaction is a distributed one.
     const TransactionToken& token() const noexcept { return m_token; }
     bool isDistributed() const noexcept { return !m_token.empty(); }
     bool isCommitRedirected() const noexcept { return m_commitRedirected; }
     void setCommitRedirected() noexcept { m_commitRedirected = true; }
-
-    // ---- Lost writes. `end` leaves the mark alone, so that no commit can pass an empty session off as a success.
-
-    /// To be called before the record is ended against the application's will. `told` says that the application gets
-    /// an error for it. Does nothing when nothing was written.
-    void noteLoss(bool told) noexcept { noteLoss(told ? Loss::Told : Loss::Untold); }
-    void noteLoss(Loss loss) noexcept {
-        if (isWriteTransaction() && m_writeCommandCount > 0) {
-            m_loss = loss;
-        }
-    }
-    /// The same for a transaction manager's branch, written to or not: what follows in it must not run elsewhere.
-    void noteLostBranch() noexcept { m_loss = Loss::Told; }
-    /// Brings the mark back behind a statement that turned out to be a COMMIT, and so has begun no new transaction.
-    void restoreLoss() noexcept { m_loss = Loss::Told; }
-    Loss loss() const noexcept { return m_loss; }
-    /// Whether a commit has to fail.
-    bool hasLostWrites() const noexcept { return m_loss == Loss::Untold || m_loss == Loss::Told; }
-    void markLossTold() noexcept { m_loss = m_loss == Loss::Untold ? Loss::Told : m_loss; }
-    /// For a call that should have told the application, but had no memory for its error.
-    void markLossUntold() noexcept { m_loss = m_loss != Loss::None ? Loss::Untold : Loss::None; }
-    void clearLoss() noexcept { m_loss = Loss::None; }
 
     // ---- Members
 
@@ -182,9 +143,7 @@ private:
     ConnectionIDSet m_lastExecuted;  ///< The writers from which a reply has come.
     TransactionToken m_token;
     std::atomic<std::uint64_t> m_transactionCount = 0;
-    std::int32_t m_writeCommandCount = 0;
     bool m_commitRedirected = false;
-    Loss m_loss = Loss::None;
 };
 
 /// Writes "T[" the bytes in hexadecimal "]", or "T[NIL]".

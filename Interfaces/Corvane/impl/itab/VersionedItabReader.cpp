@@ -132,7 +132,7 @@ Corvane_Retcode VersionedItabReader::internalExecute(const ItabRecord& record, s
     traceFetchSize(call.getStream(), maxFetchSize);
     TRACE_LINE(this, SQL_INFO, "::EXECUTE SELECT ITAB " << m_statement.getTraceSQL() << TraceEvent("", this));
     closeCursor(m_statement.error());  // that of a first try
-    if (m_statement.error() || !m_connection->checkForLostWrites(m_statement.diagnostics())) {
+    if (m_statement.error() || !m_statement.checkForLostWrites()) {
         return call.returns(CORVANE_NOT_OK);
     }
 

@@ -59,7 +59,7 @@ Corvane_Retcode VersionedItabWriter::writeChunk() {
         return CORVANE_NOT_OK;
     }
     const std::optional<ItabRecord> record = ItabRecord::sanitizeItab(m_statement, m_itab, ItabMethod::Write);
-    if (!record || !m_connection->checkForLostWrites(m_statement.diagnostics())) {
+    if (!record || !m_statement.checkForLostWrites()) {
         return CORVANE_NOT_OK;
     }
     const ItabChunk chunk(record->area());

@@ -88,7 +88,7 @@ bool LOBUpload::setWriteLOBIdsFromReply(const ReplyContents& reply) {
     const std::int32_t count = locators.getArgumentCount();
     freeFinished();
     if (count > 0 || firstOfRequest() != m_host.writeLOBs().end()) {
-        m_waitingSession = reply.connectionID;
+        beginWaiting(reply.connectionID);
     }
     std::int32_t taken = 0;
     for (auto entry = firstOfRequest(); entry != m_host.writeLOBs().end(); ++entry, ++taken) {
@@ -113,7 +113,23 @@ void LOBUpload::freeFinished() noexcept {
             all.erase(current);
         }
     }
-    m_waitingSession = all.empty() ? 0 : m_waitingSession;
+    if (all.empty()) {
+        endWaiting(/*isStored=*/true);
+    }
+}
+
+// The record of the connection's writes only needs to know under auto-commit: else they are open anyway.
+void LOBUpload::beginWaiting(std::int32_t session) {
+    if (std::exchange(m_waitingSession, session) == 0 && m_wasAutoCommit) {
+        m_statement.connection().writes().onLargeObjectsBegun(session);
+    }
+}
+
+void LOBUpload::endWaiting(bool isStored) noexcept {
+    Connection& connection = m_statement.connection();
+    if (const std::int32_t session = std::exchange(m_waitingSession, 0); session != 0 && m_wasAutoCommit) {
+        connection.writes().onLargeObjectsEnded(session, isStored, connection.settings().autocommit);
+    }
 }
 
 // ---- WRITELOB requests
@@ -202,7 +218,9 @@ bool LOBUpload::sendPiece(WriteLOB& writeLOB, bool closeAtEnd) {
     }
     if (closeAtEnd) {
         m_host.writeLOBs().erase(LOBKey{writeLOB.getRow(), writeLOB.getColumn()});
-        m_waitingSession = m_host.writeLOBs().empty() ? 0 : m_waitingSession;
+        if (m_host.writeLOBs().empty()) {
+            endWaiting(/*isStored=*/true);
+        }
     }
     return true;
 }
@@ -229,18 +247,23 @@ bool LOBUpload::checkTransaction() {
 void LOBUpload::giveUp() noexcept {
     m_host.clearWriteLOBs();
     m_reply.release();
-    std::int32_t connectionID = std::exchange(m_waitingSession, 0);
+    std::int32_t connectionID = m_waitingSession;
+    endWaiting(/*isStored=*/false);
     Connection& connection = m_statement.connection();
     if (connectionID == 0 || !m_wasAutoCommit || !connection.settings().autocommit ||
         connection.sessions().find(connectionID) == nullptr) {
         return;
     }
-    // When this fails the session is gone, and the transaction with it.
     Diagnostics ignored(m_statement.getAllocator(), /*useWarningAPI=*/false, /*useEnhancedWarnings=*/false);
-    connection.guardTransaction(ignored, [&] {
+    const Corvane_Retcode result = connection.guardTransaction(ignored, [&] {
         ReplyPacket reply;
         return connection.executeRequest(connectionID, ROLLBACK_REQUEST, reply, ignored, [](auto&...) { return true; });
     });
+    // Or the server would go on to commit nothing there.
+    if (PhysicalConnection* const session = connection.physicalConnections().find(connectionID);
+        session != nullptr && !succeeded(judged(result, ignored))) {
+        session->setSendRecvFailed(true);
+    }
 }
 
 }  // namespace Corvane

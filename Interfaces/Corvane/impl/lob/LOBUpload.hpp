@@ -67,6 +67,8 @@ private:
     WriteLOBHost::WriteLOBs::iterator firstOfRequest() noexcept;
     std::uint32_t getDataReserve() const noexcept;
     void freeFinished() noexcept;
+    void beginWaiting(std::int32_t session);
+    void endWaiting(bool isStored) noexcept;
 
     Statement& m_statement;
     WriteLOBHost& m_host;
@@ -78,7 +80,7 @@ private:
     std::uint64_t m_transactionCount = 0;
     bool m_wasAutoCommit = false;
 
-    std::int32_t m_waitingSession = 0;  ///< The one that holds an unfinished value; 0 for none.
+    std::int32_t m_waitingSession = 0;  ///< The one that waits for the rest of a value; 0 for none.
     bool m_hasRequestFailed = false;    ///< In the last run of the loop.
 };
 

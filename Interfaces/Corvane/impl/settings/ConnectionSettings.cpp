@@ -241,6 +241,7 @@ ConnectionSettings& ConnectionSettings::operator=(const ConnectionSettings& sour
         return *this;
     }
     clear(true, true);
+    modes() = {};
     setSQLModeCount = 0;
     initCount = 0;
 
@@ -385,18 +386,18 @@ Corvane_Retcode ConnectionSettings::checkPropertiesNetworkGroup(ConnectPropertie
     return CORVANE_OK;
 }
 
-void ConnectionSettings::setFlagsFromConnectionProperties(bool skipCurrentSchema, ConnectProperties& properties) {
+void ConnectionSettings::setFlagsFromConnectionProperties(bool isReconnect, ConnectProperties& properties) {
     sqlMode = valueOf(SQL_MODES, textOf(properties, "sqlMode"), SQLMode::Internal);
     if (sqlMode == SQLMode::OrvikZULM) {
         setOrvikZULMProperties(properties);
     }
     cursorHoldability = valueOf(HOLDABILITIES, textOf(properties, "cursorHoldabilityType"), cursorHoldability);
     readSwitches(*this, SWITCHES_AFTER_LOGON, properties);
-    autocommit = properties.getBooleanProperty("autocommit", autocommit);
     spatialTypes = evaluateSpatialSupport(properties);
     systemReplicationProtocolVersion = replicationProtocolVersion(properties);
 
-    if (!skipCurrentSchema) {
+    if (!isReconnect) {
+        autocommit = properties.getBooleanProperty("autocommit", autocommit);
         const char* const key = isGiven(properties, "currentSchema") ? "currentSchema" : "CS";
         if (const EncodedString* const schema = properties.findValue(key, false)) {
             currentSchema = *schema;

@@ -1,7 +1,7 @@
 // All that governs one connection, in typed form: what the connect properties ask for, what the server has announced
 // in its connect reply, and a few marks of the running connection. docs/properties.md lists the properties.
 //
-// The members lie in three structs, by the argument of `clear` that puts them back to the defaults written here.
+// The members lie in structs, by the argument of `clear` that puts them back to the defaults written here.
 #pragma once
 
 #include <cstddef>
@@ -36,6 +36,14 @@ const char* nameOf(SQLMode mode) noexcept;
 /// Returns the name that the property "partitionSelectStrategy" has for the strategy.
 const char* nameOf(PartitionSelectStrategy strategy) noexcept;
 
+/// The modes that calls and SQL statements set. By default those of a new session.
+struct SessionModes {
+    std::uint16_t isolationLevel = 1;
+    bool autocommit = false;
+    bool ddlAutocommit = true;
+    bool transactionDDL = true;
+};
+
 /// What every `clear` resets. A connect or reconnect fills it anew.
 struct TransientSettings {
     static constexpr std::size_t MAX_VERSION_TEXT_LENGTH = 32;
@@ -51,7 +59,6 @@ struct TransientSettings {
     std::int64_t splitBatchThreshold = 0;
     std::uint32_t spatialTypes = 0;  ///< 0, 1 or 2.
     char decimalPointSeparator = '.';
-    bool autocommit = false;
     bool encrypt = false;
     bool reconnect = true;
     bool packetCaching = true;
@@ -128,9 +135,6 @@ struct TransientSettings {
     char cloudVersionText[MAX_VERSION_TEXT_LENGTH + 1] = {};
 
     // Set by the running connection.
-    std::uint16_t isolationLevel = 1;
-    bool transactionDDL = true;
-    bool ddlAutocommit = true;
     bool dropsSuppressed = false;  ///< A close has begun its work on the server.
     bool topologyIgnoredForReason = false;
     bool forceRerouteScope = false;
@@ -167,7 +171,10 @@ struct SessionSettings {
 };
 
 /// Used under the lock of its connection. Every reconnect may change it. Operations may throw `zemtc::bad_alloc`.
-class ConnectionSettings : public TransientSettings, public LastingSettings, public SessionSettings {
+class ConnectionSettings : public TransientSettings,
+                           public LastingSettings,
+                           public SessionSettings,
+                           public SessionModes {
 public:
     using IgnoreTopologyEnum = Corvane::IgnoreTopologyEnum;
     using ConnectOptionsPart = Communication::Protocol::ConnectOptionsPart;
@@ -177,16 +184,19 @@ public:
     /// Takes the defaults, and of `source` only what a second connection to the same system starts from.
     ConnectionSettings& operator=(const ConnectionSettings& source) noexcept;
 
-    /// Puts members back to their defaults; the texts go with `full`.
+    /// Puts members back to their defaults; the texts go with `full`. The modes stay.
     void clear(bool full, bool session) noexcept;
+
+    /// The modes as the application wants them. Each new session is brought up to them.
+    SessionModes& modes() noexcept { return *this; }
 
     /// Before a connect: completes the properties, takes the passwords out of them and reads what the logon needs.
     /// Returns CORVANE_NOT_OK, with the reason in `error`, for an invalid network group and for an unknown method in
     /// "authenticationMethods".
     Corvane_Retcode checkProperties(ConnectProperties& properties, Error& error, ConnectionItem& item);
 
-    /// After the logon: reads the remaining properties.
-    void setFlagsFromConnectionProperties(bool skipCurrentSchema, ConnectProperties& properties);
+    /// After the logon: reads the remaining properties. A reconnect keeps the schema and the modes that were in force.
+    void setFlagsFromConnectionProperties(bool isReconnect, ConnectProperties& properties);
 
     /// Takes over what the anchor's connect reply announces. The part may be invalid, and the text and the tracer null.
     void initFromConnectOptionsPart(ConnectOptionsPart& options, const char* maxLazyDroppedStatementsText,

@@ -61,8 +61,7 @@ Attempts::Attempts(Statement& statement, const SqlText& text, bool sendDuringRec
       m_forcedSite(sendDuringReconnect ? ClientInfo::NO_FORCED_SITE : m_connection.clientInfo().getForceRoutedSite()),
       m_isMasked(text.isMasked()),
       m_sendDuringReconnect(sendDuringReconnect),
-      m_repeatsAfterLoss(!statement.isInternal()),
-      m_hadLostWrites(m_connection.transaction().hasLostWrites()) {}
+      m_repeatsAfterLoss(!statement.isInternal()) {}
 
 Attempts::Attempts(Kind kind, PreparedStatement& statement, ParseInfo& parseInfo, std::uint32_t timeout) noexcept
     : Attempts(statement, parseInfo.text(), /*sendDuringReconnect=*/false, timeout) {
@@ -156,6 +155,9 @@ bool Attempts::findStatementID() {
 
 ExecutionFlags Attempts::flags() const noexcept {
     Flags flags = describe(m_kind).flags;
+    if (m_kind != Kind::Prepare && !isContinuation() && !m_statement.isInternal()) {
+        flags.add(Flags::EXECUTION);
+    }
     if (m_sendDuringReconnect) {
         flags.remove(Flags::WITH_RETRIES);
         flags.add(Flags::NO_RECONNECT);
@@ -181,7 +183,7 @@ bool Attempts::begin(StatementRequest& request) {
         return false;
     }
     // Writes that were lost on the way here must not be followed by more in a new transaction.
-    if (m_kind != Kind::Prepare && !m_hadLostWrites && m_connection.transaction().hasLostWrites()) {
+    if (m_kind != Kind::Prepare && m_connection.writes().hasLostSince(m_statement.writeNote())) {
         m_connection.reportLostWrites(m_statement.diagnostics());
         return false;
     }
@@ -194,9 +196,8 @@ bool Attempts::begin(StatementRequest& request) {
 void Attempts::send(StatementRequest& request, ReplyPacket& reply) {
     using JoinStatus = Connection::ImplicitJoinStatus;
     Diagnostics& diagnostics = m_statement.diagnostics();
-    const Transaction& transaction = m_connection.transaction();
-    const bool hadWritten = transaction.isWriteTransaction() && transaction.writeCommandCount() > 0;
-    m_transactionCountBefore = transaction.transactionCount();
+    const WriteRecord::Note before = m_connection.writes().note();
+    m_transactionCountBefore = m_connection.transaction().transactionCount();
 
     m_statement.profile().add(describe(m_kind).counter);
     const Corvane_Retcode result =
@@ -209,7 +210,8 @@ void Attempts::send(StatementRequest& request, ReplyPacket& reply) {
     }
     m_statement.observe(reply);
 
-    m_hasLostWrites = diagnostics.errors && hadWritten && transaction.transactionCount() != m_transactionCountBefore;
+    m_mayBeRepeated = request.packet().mayBeRepeated();
+    m_hasLostWrites = diagnostics.errors && m_connection.writes().hasLostSince(before);
     if (m_connection.getImplicitJoinStatus() == JoinStatus::Requested) {
         m_connection.setAndTraceImplicitJoinStatus(JoinStatus::Possible);  // no reply has completed the join
     }
@@ -231,7 +233,7 @@ bool Attempts::prepareRepeat(const ReplyPacket& reply) {
     if (!mayRepeat) {
         return false;
     }
-    const bool mayRepeatAfterLoss = m_repeatsAfterLoss && m_connection.mayRepeatRequest();
+    const bool mayRepeatAfterLoss = m_repeatsAfterLoss && m_mayBeRepeated;
     switch (code) {
     case SqlCode::SESSION_RECONNECTED:
         if (mayRepeatAfterLoss) {

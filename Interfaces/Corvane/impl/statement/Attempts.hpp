@@ -113,7 +113,6 @@ private:
     bool m_isMasked;
     bool m_sendDuringReconnect = false;
     bool m_repeatsAfterLoss;
-    bool m_hadLostWrites;  ///< The transaction's mark before the first attempt.
 
     int m_attempt = 0;
     std::int32_t m_fixedID = 0;
@@ -121,6 +120,7 @@ private:
     StatementID m_statementID;
     bool m_hasReprepared = false;
     bool m_hasLostWrites = false;
+    bool m_mayBeRepeated = false;  ///< As the request says that was sent last.
     std::uint64_t m_transactionCountBefore = 0;
 };
 

@@ -59,6 +59,9 @@ BatchStream::BatchStream(PreparedStatement& statement, std::int32_t connectionID
 
 ExecutionFlags BatchStream::flags() const noexcept {
     ExecutionFlags flags = ExecutionFlags::CONNECTIONBOUND | ExecutionFlags::PREPARED;
+    if (!m_statement.isInternal()) {
+        flags.add(ExecutionFlags::EXECUTION);
+    }
     if (m_statement.parseInfo().text().isMasked()) {
         flags.add(ExecutionFlags::MASK_PACKET_TRACE);
     }

@@ -55,13 +55,7 @@ bool ReplyContents::isRolledBack() const noexcept {
 }
 
 bool ReplyContents::countsExecutedRows() const noexcept {
-    const Protocol::RowsAffectedPart counts(rowsAffected);
-    for (std::uint32_t index = 0; index < counts.size(); ++index) {
-        if (counts[index] != Protocol::RowsAffectedPart::EXECUTE_FAILED) {
-            return true;
-        }
-    }
-    return false;
+    return Protocol::RowsAffectedPart(rowsAffected).hasExecutedRows();
 }
 
 std::optional<std::string_view> ReplyContents::getReplayHash(ReplayOption which) const noexcept {

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
+#include "Interfaces/Corvane/impl/connection/WriteRecord.hpp"
 #include "Interfaces/Corvane/impl/connection/item/ConnectionItem.hpp"
 #include "Interfaces/Corvane/impl/runtime/Profile.hpp"
 #include "Interfaces/Corvane/impl/statement/PrintLines.hpp"
@@ -165,6 +166,12 @@ public:
     /// Has a prepared statement forget where its tables lie.
     void clearLocation() noexcept;
 
+    /// The last check before an execution. Returns false, with the error, when the application has to hear of lost work
+    /// first.
+    bool checkForLostWrites();
+    /// The note that it has taken.
+    const WriteRecord::Note& writeNote() const noexcept { return m_writeNote; }
+
     StatementProfile& profile() noexcept { return m_profile; }
     /// Moves the statement's counts into `sums`. From any thread.
     void submitCounters(ProfileCounters& sums) noexcept { m_profile.submitTo(sums); }
@@ -219,7 +226,7 @@ private:
     std::uint32_t m_queryTimeout = 0;
     std::uint32_t m_packetSize = 0;
     bool m_isInternal = false;
-    bool m_followsLostWrites = false;  ///< The last execution was the first since the application was told of them.
+    WriteRecord::Note m_writeNote;
     EncodedString m_cursorName;
     CommandInfo m_commandInfo;
 

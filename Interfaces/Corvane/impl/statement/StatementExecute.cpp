@@ -76,6 +76,7 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
         unprepare();
         WorkloadReplayContext total;
         for (std::uint32_t row = 0; row < count; ++row) {
+            const std::uint64_t transactionCount = connection().transaction().transactionCount();
             const Corvane_Retcode result = connection().guardTransaction(m_diag, [&] {
                 getWorkloadReplayContext().clear();
                 const bool hasRun = runBatchText(texts[row], row, timeout);
@@ -133,8 +134,12 @@ bool Statement::checkMayExecute() {
         error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE", SOURCE_FILE, __LINE__);
         return false;
     }
-    m_followsLostWrites = connection().transaction().hasLostWrites();
-    return connection().checkForLostWrites(m_diag);
+    return checkForLostWrites();
+}
+
+bool Statement::checkForLostWrites() {
+    m_writeNote = connection().writes().note();
+    return isInternal() || connection().checkForLostWrites(m_diag);  // only the application's own tell it
 }
 
 void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactionCountBefore) {
@@ -165,9 +170,11 @@ bool Statement::takeSingleReply(const ReplyContents& reply, std::uint32_t row, s
     }
     takeSuccess(reply, transactionCountBefore);
     m_printLines.take(reply);
-    const bool isConfirmed =
-        reply.functionCode != FunctionCode::COMMIT || connection().confirmCommit(m_followsLostWrites, m_diag);
-    if (!isConfirmed || !handleSQLReplyOptions(reply)) {
+    const bool hasNotCommitted = reply.functionCode == FunctionCode::COMMIT && !connection().writes().mayCommit();
+    if (hasNotCommitted) {
+        connection().reportLostWrites(m_diag);
+    }
+    if (hasNotCommitted || !handleSQLReplyOptions(reply)) {
         m_outcomes.revoke(row);
         m_results.destroy();
         return false;

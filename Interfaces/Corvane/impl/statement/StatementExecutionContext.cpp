@@ -160,7 +160,7 @@ bool StatementExecutionContext::checkTransaction() {
     if (m_statement.error()) {
         return false;
     }
-    if (transaction.hasLostWrites()) {
+    if (!m_connection.writes().mayCommit()) {
         m_connection.reportLostWrites(m_statement.diagnostics());
     } else {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::InvalidTransactionState);

@@ -22,13 +22,15 @@ public:
         FORCEROUTE = 0x400,      ///< Must not fall back.
         COMMIT = 0x800,
         ROLLBACK = 0x1000,
-        WITH_RETRIES = 0x2000,  ///< The caller repeats the request after a reconnect, if `mayRepeatRequest` allows.
+        WITH_RETRIES =
+            0x2000,  ///< The caller repeats the request after a reconnect, if `RequestPacket::mayBeRepeated` says so.
         SELECT_QUERY = 0x4000,  ///< A plain query, which changes nothing: not FOR UPDATE, and no procedure.
         DISCONNECT = 0x8000,    ///< No reply comes.
 
         // These have no name in messages.
         MASK_PACKET_TRACE = 0x10000,  ///< The request holds a credential.
         UNREPORTED = 0x20000,         ///< The application may never see the request's error, as for a prefetch.
+        EXECUTION = 0x40000,  ///< An execution of the application's, which begins a transaction if none is open.
     };
 
     static constexpr std::size_t NAMED_FLAGS = 16;

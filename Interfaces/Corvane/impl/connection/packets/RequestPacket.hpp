@@ -70,6 +70,11 @@ public:
 
     /// The session has got the cargo.
     void markSent() noexcept { m_cargo.reset(); }
+
+    /// Whether the request, which has just failed, may be built and sent again: it is known not to have run, or changes
+    /// nothing, and there is a session for it. Nobody repeats a request without asking.
+    bool mayBeRepeated() const noexcept { return m_mayBeRepeated; }
+    void setMayBeRepeated(bool mayBeRepeated) noexcept { m_mayBeRepeated = mayBeRepeated; }
     /// Leaves the cargo to a later request. This one must not be sent any more.
     void giveCargoBack() noexcept;
 
@@ -105,6 +110,7 @@ private:
     PacketCache* m_lender = nullptr;
     std::uint32_t m_capacity = 0;
     std::uint32_t m_statementContextSetCount = 0;
+    bool m_mayBeRepeated = false;
     zemtc::auto_ptr<Cargo> m_cargo;  ///< Empty for most requests.
 };
 

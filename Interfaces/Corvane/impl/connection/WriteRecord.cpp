@@ -1,0 +1,98 @@
+#include "Interfaces/Corvane/impl/connection/WriteRecord.hpp"
+
+#include <algorithm>
+#include <utility>
+
+namespace Corvane {
+
+void WriteRecord::onRolledBack(Knowledge knowledge) noexcept {
+    lose(std::exchange(m_stake, Stake::Nothing), knowledge);
+}
+
+void WriteRecord::onSessionsLost(Knowledge knowledge) noexcept {
+    const Stake lost = std::exchange(m_stake, Stake::Nothing);
+    const bool takesBranch = m_branch == Branch::Open;
+    m_branch = takesBranch ? Branch::Lost : m_branch;
+    checkHolders([](std::int32_t /*session*/) { return false; });
+    // Written to or not: what follows in a branch must not run elsewhere.
+    lose(takesBranch ? Stake::Writes : lost, knowledge);
+}
+
+void WriteRecord::lose(Stake lost, Knowledge knowledge) noexcept {
+    if (lost == Stake::Nothing) {
+        return;
+    }
+    ++m_losses;
+    const bool isUntold = m_lost != Stake::Nothing && m_knowledge == Knowledge::Untold;
+    m_lost = std::max(m_lost, lost);
+    m_knowledge = isUntold ? Knowledge::Untold : knowledge;
+}
+
+// ---- The application
+
+void WriteRecord::onGivenUp() noexcept {
+    if (!owesReport()) {
+        forgetLoss();
+    }
+    onBranchCall();
+}
+
+void WriteRecord::onBranchStarted() noexcept {
+    m_branch = Branch::Open;
+    forgetLoss();  // it came before the branch
+}
+
+// ---- Large objects
+
+const WriteRecord::Holder* WriteRecord::find(std::int32_t session) const noexcept {
+    const auto holder = std::ranges::find(m_holders, session, &Holder::session);
+    return holder != m_holders.end() ? &*holder : nullptr;
+}
+
+void WriteRecord::onLargeObjectsBegun(std::int32_t session) {
+    if (Holder* const holder = find(session)) {
+        ++holder->executions;
+    } else {
+        m_holders.push_back({session, 1, false});
+    }
+}
+
+void WriteRecord::onLargeObjectsEnded(std::int32_t session, bool isStored, bool isCommitted) noexcept {
+    Holder* const holder = find(session);
+    if (holder == nullptr) {
+        return;  // the session was lost
+    }
+    --holder->executions;
+    if (isStored) {
+        holder->hasStored = holder->executions != 0 || !isCommitted;
+    }
+    forgetIfIdle(*holder);
+}
+
+void WriteRecord::onStored(std::int32_t session) noexcept {
+    find(session)->hasStored = true;
+}
+
+void WriteRecord::onCommitted(std::int32_t session) noexcept {
+    Holder& holder = *find(session);
+    holder.hasStored = false;
+    forgetIfIdle(holder);
+}
+
+void WriteRecord::onHolderLost(std::int32_t session) noexcept {
+    Holder* const holder = find(session);
+    const bool hasStored = holder->hasStored;
+    m_holders.erase(m_holders.begin() + (holder - m_holders.data()));
+    if (hasStored) {
+        lose(Stake::Writes, Knowledge::Untold);
+        m_hasLostStored = true;
+    }
+}
+
+void WriteRecord::forgetIfIdle(Holder& holder) noexcept {
+    if (holder.executions == 0 && !holder.hasStored) {
+        m_holders.erase(m_holders.begin() + (&holder - m_holders.data()));
+    }
+}
+
+}  // namespace Corvane
