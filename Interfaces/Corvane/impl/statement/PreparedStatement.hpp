@@ -156,6 +156,8 @@ private:
     Corvane_Retcode executeArray(std::uint32_t timeout);
     /// For an array, whose rows can have neither streams nor internal tables.
     bool checkKindsSupported();
+    /// Whether no row binds a handle that can't be written.
+    bool checkHandles(std::uint32_t rows);
     bool checkRow();
     Corvane_Retcode executeRow(std::uint32_t timeout);
     /// Large objects leave room for an internal table among the parameters, and `bytesBehind` for other parts.

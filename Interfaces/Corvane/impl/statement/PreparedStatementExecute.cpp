@@ -1,5 +1,6 @@
 // The execution of one row, with its tables and its output. Arrays are ArrayExecution's.
 #include "Interfaces/Corvane/Conversion/Parameter.hpp"
+#include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/statement/ArrayExecution.hpp"
@@ -75,12 +76,41 @@ bool PreparedStatement::beginPreparedExecution(std::uint32_t rows, std::uint32_t
         error().setRuntimeError(*this, ErrorCode::NotPrepared);
         return false;
     }
+    if (!checkHandles(rows)) {
+        return false;
+    }
     if (m_executions == Executions::One) {
         m_executions = Executions::None;
     }
     closeItabs();  // they would go on with the statuses, the row writer and the large objects of this execution
     traceCommand("::EXECUTE ");
     return !error() && refreshDescriptions(timeout);
+}
+
+// A handle is written after the execution, which has ended its transaction by then under auto-commit.
+bool PreparedStatement::checkHandles(std::uint32_t rows) {
+    if (!connection().settings().autocommit) {
+        return true;
+    }
+    const auto rowSize = static_cast<long long>(m_bindingType);
+    const ParameterDescription& parameters = *m_parseInfo->parameters();
+    for (const std::uint32_t index : parameters.inputs()) {
+        const Parameter* const binding = findBinding(index);
+        const Conversion::Translator& translator = parameters.translator(index - 1);
+        if (!translator.isLOB() || translator.dataIsEncrypted() || binding == nullptr ||
+            !Conversion::HostTypes::LOBS.contains(binding->hostType)) [[likely]] {
+            continue;
+        }
+        for (std::uint32_t row = 0; row < rows; ++row) {
+            const long long indicator = binding->indicator(row, rowSize).value_or(0);
+            if (indicator != CORVANE_NULL_DATA && indicator != CORVANE_COPY_LOB &&
+                !Conversion::isDataAtExecute(indicator)) {
+                error().setRuntimeError(*this, ErrorCode::LobClosedByTransactionEnd);
+                return false;
+            }
+        }
+    }
+    return true;
 }
 
 bool PreparedStatement::checkKindsSupported() {
