@@ -9,7 +9,7 @@ namespace Corvane {
 class ImplicitJoinScope {
 public:
     explicit ImplicitJoinScope(Connection& connection) : m_connection(connection) {
-        if (connection.isImplicitXASessionActive()) {
+        if (connection.isImplicitJoinActive()) {
             connection.setAndTraceImplicitJoinStatus(Connection::ImplicitJoinStatus::Possible);
         }
     }

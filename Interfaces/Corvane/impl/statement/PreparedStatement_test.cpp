@@ -405,10 +405,10 @@ class TwoServersTest : public Test {
 protected:
     static constexpr const char* INSERT = "INSERT INTO T VALUES (?)";
 
-    void start(std::int32_t features, bool autoCommit) {
+    void start(std::int32_t features, bool autoCommit, bool hasImplicitXA = false) {
         Settings settings = quickServer();
         settings.features = features;
-        settings.connectOptions = {Option::boolean(47, features != 0)};  // sessions may join by their next request
+        settings.connectOptions = {Option::boolean(47, hasImplicitXA)};
         system.emplace(2, settings);
         system->execute("CREATE TABLE T (ID INTEGER)");
         system->always(When::sql(MessageType::Prepare, INSERT), addsPart(tableLocation({{2}})));
@@ -462,10 +462,11 @@ TEST_F(TwoServersTest, FallsBackToThePrimarySessionWhenTheOtherServerHasGone) {
 }
 
 TEST_F(TwoServersTest, JoinsTheTransactionByARequestOfItsOwnOnlyWhenItMust) {
-    for (const std::int32_t features : {0, feature::joinOnPrepare}) {
+    const std::pair<std::int32_t, bool> kindsOfServers[] = {{0, false}, {0, true}, {feature::joinOnPrepare, true}};
+    for (const auto& [features, hasImplicitXA] : kindsOfServers) {
         SCOPED_TRACE(features);
         id = 0;
-        start(features, /*autoCommit=*/false);
+        start(features, /*autoCommit=*/false, hasImplicitXA);
         for (int transaction = 0; transaction < 2; ++transaction) {  // with a PREPARE on the second server, and without
             ASSERT_EQ(connection->createStatement()->execute("INSERT INTO T VALUES (0)"), CORVANE_OK);
             insert();

@@ -96,9 +96,6 @@ bool StatementRequest::joinIfDue() {
         return true;
     }
     connection.setAndTraceImplicitJoinStatus(Status::Requested);
-    if (!connection.settings().implicitXAJoinOnPrepare) {
-        return true;
-    }
     const TransactionToken& token = transaction.token();
     Part part = openPart(PartKind::TRANSACTION_ID, Part::getVariableFieldDataSize(token.size(), false, false));
     part.AddVariableFieldData(token.data(), token.size());
