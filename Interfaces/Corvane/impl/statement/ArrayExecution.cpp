@@ -44,6 +44,7 @@ Corvane_Retcode ArrayExecution::run() {
         }
         m_outcomes.failRow(m_hasBadRow ? m_nextRow : m_firstRow);
     }
+    m_statement.revokeLostRows();
     return m_outcomes.finish();
 }
 

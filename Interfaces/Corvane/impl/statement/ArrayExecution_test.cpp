@@ -114,6 +114,23 @@ TEST_F(ArrayTest, GivesEachBadRowItsOwnErrorAndGoesOn) {
     EXPECT_EQ(ids(), "1,3,6");
 }
 
+TEST_F(ArrayTest, NoRowCountsWhoseTransactionIsGone) {
+    connection->setAutoCommit(false);
+    for (const testserver::Action& loss : {rollsBack(), closesBefore()}) {
+        bindRows(6, HALF_A_PACKET);
+        server.once(When(MessageType::Execute).nth(3), failsWith({133, "deadlock"}), loss);
+        EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+        EXPECT_THAT(statuses(prepared, 6), Each(FAILED));
+        EXPECT_EQ(prepared->getRowsAffected(), 0);
+        const std::vector<int> errors = errorCodes(prepared);
+        ASSERT_EQ(errors.size(), 6U);
+        EXPECT_THAT(errors[0], AnyOf(133, -10807));
+        EXPECT_EQ(errors[1], notProcessed);
+        EXPECT_EQ(connection->rollback(), CORVANE_OK);
+        EXPECT_EQ(ids(), "NULL");
+    }
+}
+
 TEST_F(ArrayTest, SendsNothingMoreOnceItIsCancelled) {
     bindRows(4, HALF_A_PACKET);
     server.once(MessageType::Execute, failsRow(0, {.code = 139, .text = "cancelled"}));

@@ -63,6 +63,16 @@ void RowOutcomes::revoke(std::uint32_t row) noexcept {
     m_rowsAffected -= status == CORVANE_SUCCESS_NO_INFO ? 1 : std::max(status, 0);
 }
 
+void RowOutcomes::revokeFrom(std::uint32_t first) noexcept {
+    const bool wasExecuted = first < m_statuses.size() && m_statuses[first] != CORVANE_EXECUTE_FAILED;
+    for (std::uint32_t row = first; row < m_statuses.size(); ++row) {
+        revoke(row);
+    }
+    if (wasExecuted && !m_rowErrors.empty()) {
+        withMemory([&] { m_errorOfRow[first] = m_rowErrors.size() - 1; });
+    }
+}
+
 void RowOutcomes::takeSingle(std::uint32_t row, const RowsAffectedPart& counts, bool rolledBack) {
     Error& errors = m_statement.error();
     if (errors && (rolledBack || counts.size() == 0)) {

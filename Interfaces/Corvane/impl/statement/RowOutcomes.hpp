@@ -41,6 +41,9 @@ public:
     void setCount(std::uint32_t row, std::int32_t count) noexcept;
     /// Takes back the count of a row that has not had its effect after all.
     void revoke(std::uint32_t row) noexcept;
+    /// The same for all rows from `first` on, after their transaction was lost. The last failure tells why, so `first`
+    /// gets it too unless it has one of its own.
+    void revokeFrom(std::uint32_t first) noexcept;
 
     /// Takes the reply to a request of one row. Its errors stay with the statement, which gets one when the row has
     /// failed without. The part may be a null view.

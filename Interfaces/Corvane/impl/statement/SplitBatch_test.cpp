@@ -455,7 +455,7 @@ TEST_F(SplitBatchTest, NeverGoesOnInAnotherTransaction) {
     bindRows(12);
     for (const int code : {716, 133}) {
         system[3].once(MessageType::Execute, failsWith({code, "refused"}), rollsBack());
-        expectFailure({1}, {{2, code}});
+        expectFailure({}, {{1, code}, {2, code}});
     }
     EXPECT_EQ(count(MessageType::Execute), 4U);
 

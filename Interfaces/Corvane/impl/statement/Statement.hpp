@@ -187,6 +187,9 @@ protected:
     bool beginExecution(std::uint32_t rows);
     /// Returns false, with the error, when the statement's settings or the transaction forbid executing.
     bool checkMayExecute();
+    /// Takes back what the rows from `firstRow` on have reported, if their transaction was lost since
+    /// `checkMayExecute`.
+    void revokeLostRows(std::uint32_t firstRow = 0) noexcept;
     /// Replaces `m_text`, as `SqlText::set` does.
     bool setText(const char* sql, long long length, Encoding encoding, const char* masked);
     void calculateStatementHash();

@@ -75,6 +75,7 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
         }
         unprepare();
         WorkloadReplayContext total;
+        std::uint32_t firstOfTransaction = 0;
         for (std::uint32_t row = 0; row < count; ++row) {
             const std::uint64_t transactionCount = connection().transaction().transactionCount();
             const Corvane_Retcode result = connection().guardTransaction(m_diag, [&] {
@@ -85,9 +86,13 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
             });
             if (result != CORVANE_OK) {
                 m_outcomes.failRow(row);
+                revokeLostRows(firstOfTransaction);
                 break;
             }
             m_outcomes.setAside();
+            if (connection().transaction().transactionCount() != transactionCount) {
+                firstOfTransaction = row + 1;  // the text has committed what came before it
+            }
         }
         const Corvane_Retcode result = m_outcomes.finish();
         getWorkloadReplayContext() = total;
@@ -140,6 +145,12 @@ bool Statement::checkMayExecute() {
 bool Statement::checkForLostWrites() {
     m_writeNote = connection().writes().note();
     return isInternal() || connection().checkForLostWrites(m_diag);  // only the application's own tell it
+}
+
+void Statement::revokeLostRows(std::uint32_t firstRow) noexcept {
+    if (!connection().settings().autocommit && connection().writes().hasLostSince(m_writeNote)) [[unlikely]] {
+        m_outcomes.revokeFrom(firstRow);
+    }
 }
 
 void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactionCountBefore) {
