@@ -275,6 +275,13 @@ TEST_F(SharedFile, ATextThatRunsAgainMeetsTheNewSchema) {
     EXPECT_EQ(writer.run(query), "1,2");
 }
 
+TEST_F(SharedFile, AMistakeInATextWaitsForNoLock) {
+    EXPECT_EQ(reader.run("PRAGMA busy_timeout = 3600000"), "3600000");
+    EXPECT_EQ(committed(), "");
+    writer.must("BEGIN EXCLUSIVE");
+    EXPECT_EQ(vexel_prepare(reader, "SELEC n FROM t"), nullptr);
+}
+
 TEST_F(SharedFile, ConcurrentCancelEndsTheWaitForALock) {
     const Prepared insert(reader, "INSERT INTO t VALUES (2)");
     writer.must("BEGIN EXCLUSIVE");
@@ -409,7 +416,7 @@ TEST(TestAids, CountCalls) {
     const int before = std::stoi(count.run());
     vexel_rollback(Client());
     EXPECT_EQ(std::stoi(count.run()), before + 1);
-    EXPECT_EQ(client.run("SELECT call_count('rollback')"), failure(SqlError));
+    EXPECT_EQ(client.run("SELECT call_count('rollback')"), failure(-1));
 }
 
 TEST(TestAids, FailTheNextCallOfAnotherStatementOnce) {

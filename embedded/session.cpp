@@ -191,15 +191,17 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
 
 bool Session::refreshSchema() {
     const std::uint64_t before = schemaChanges_;
-    distrustsSchema_ = false;
+    const auto usualTimeout = std::exchange(busyTimeout_, {});  // Who has made a mistake mustn't wait for a lock.
     try {
         constexpr int NameColumn = 1;
         for (const std::string& schema : readTexts("PRAGMA database_list", NameColumn)) {
             readTexts("SELECT 1 FROM " + inQuotes(schema) + ".sqlite_schema LIMIT 0", 0);
         }
-    } catch (const Error&) {
+        distrustsSchema_ = false;
+    } catch (...) {
         // A locked file, perhaps. Whoever needs it will find out for himself.
     }
+    busyTimeout_ = usualTimeout;
     return schemaChanges_ != before;
 }
 
