@@ -1,4 +1,6 @@
-// Children of a program with threads, forked at any moment.
+// Children of a program with threads, forked at any moment. The address sanitizer and the emulators of other processors
+// have locks of their own that a child can't get.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -31,16 +33,50 @@ int endOfChild(Action action) {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
 }
 
+/// Makes the environment, whose trace goes into the file.
+void startTracing(const std::string& file) {
+    environment.emplace(GetClientRuntime(nullptr, 0));
+    Corvane::Corvane_ConnectProperties options;
+    options.setProperty("SQL", "1");
+    options.setProperty("FILENAME", file.c_str());
+    environment->setTraceOptions(options);
+}
+
+TEST(Fork, AWorkersTraceIsWrittenToItsEndAndItsParentsOnlyOnce) {
+    const TemporaryDirectory directory;
+    testserver::CheckedServer server(quickServer());
+    startTracing(directory.path("trace"));
+    const auto run = [&](const char* sql) {
+        Corvane::Corvane_Connection* const connection = environment->createConnection();
+        EXPECT_EQ(connection->connect(server.address().c_str(), "", "DEMO", "Secret1"), CORVANE_OK);
+        EXPECT_EQ(connection->createStatement()->execute(sql), CORVANE_OK);
+    };
+    run("SELECT 'parent' FROM DUMMY");
+    EXPECT_EQ(endOfChild([&] {
+                  run("SELECT 'worker' FROM DUMMY");
+                  std::exit(HasFailure() ? 1 : 0);
+              }),
+              0);
+    environment.reset();
+
+    const std::string trace = directory.read("trace");
+    const auto count = [&trace](const std::string& text) {
+        int found = 0;
+        for (std::size_t at = trace.find(text); at != std::string::npos; at = trace.find(text, at + 1)) {
+            ++found;
+        }
+        return found;
+    };
+    EXPECT_GT(count("'worker'"), 0);
+    EXPECT_EQ(count("'parent'"), count("'worker'"));
+}
+
 TEST(Fork, AChildEndsWhateverTheThreadsOfItsParentWereDoing) {
     const TemporaryDirectory directory;
     testserver::Settings settings = quickServer();
     settings.recordsRequests = settings.checksRequests = false;
     testserver::CheckedServer server(settings);
-    environment.emplace(GetClientRuntime(nullptr, 0));
-    Corvane::Corvane_ConnectProperties options;
-    options.setProperty("SQL", "1");
-    options.setProperty("FILENAME", directory.path("trace").c_str());
-    environment->setTraceOptions(options);
+    startTracing(directory.path("trace"));
 
     const auto connect = [&] {
         Corvane::Corvane_Connection* const connection = environment->createConnection();
@@ -78,3 +114,4 @@ TEST(Fork, AChildEndsWhateverTheThreadsOfItsParentWereDoing) {
 }
 
 }  // namespace
+#endif
