@@ -40,7 +40,7 @@ test('the library exports every function that the header declares', { skip }, ()
     const declared = [];
     JSON.parse(tree, (key, node) => {
         const isFunction = /^(Function|CXXMethod|CXXConstructor|CXXDestructor|CXXConversion)Decl$/.test(node?.kind);
-        if (isFunction && /Corvane|ClientRuntime/.test(node.mangledName) && !node.inline && !node.isImplicit && !node.explicitlyDeleted && !node.explicitlyDefaulted) {
+        if (isFunction && /Corvane|ClientRuntime/.test(node.mangledName) && !node.inline && !node.constexpr && !node.isImplicit && !node.explicitlyDeleted && !node.explicitlyDefaulted) {
             declared.push(node.mangledName);
         }
         return node;
