@@ -495,7 +495,8 @@ bool Connection::makeRoomForStatementContext(RequestPacket& request, RequestSegm
         return true;
     }
     TRACE_LINE(this, SQL_DEBUG, "RESIZING PACKET TO MAKE SPACE FOR StatementSequenceInfo");
-    if (request.resizePacket(segment, part, room, this, diagnostics)) {
+    // The packet may be as full as the limit allows, and its rows can go nowhere else.
+    if (request.resizePacket(segment, part, room, /*connection=*/nullptr, diagnostics)) {
         return true;
     }
     TRACE_LINE(this, SQL_ERROR, "RESIZING PACKET FOR StatementSequenceInfo FAILED");

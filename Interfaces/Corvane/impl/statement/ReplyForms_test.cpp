@@ -18,8 +18,9 @@ private:
     }
 };
 
+constexpr const char* MANY = "WITH N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 900) SELECT I FROM N";
+
 TEST_F(ReplyFormsTest, SequenceOfAnyLengthGoesBackWithRequestsThatWereBuiltBeforeItCame) {
-    constexpr const char* MANY = "WITH N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 900) SELECT I FROM N";
     ASSERT_EQ(prepared->prepare("INSERT INTO T (ID) VALUES (?)"), CORVANE_OK);
     std::int32_t id = 0;
     prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, &id, nullptr, sizeof id);
@@ -35,6 +36,21 @@ TEST_F(ReplyFormsTest, SequenceOfAnyLengthGoesBackWithRequestsThatWereBuiltBefor
     }
     EXPECT_EQ(count, 900) << errorOf(rows);
     EXPECT_EQ(server.query("SELECT COUNT(*) FROM T"), "30");
+}
+
+TEST_F(ReplyFormsTest, SequenceFindsRoomInAPacketThatIsAsLargeAsItMayBe) {
+    start({{"packetSize", "65536"}, {"packetSizeLimit", "65536"}});
+    ASSERT_EQ(prepared->prepare("INSERT INTO T (NAME) VALUES (?)"), CORVANE_OK);
+    std::string names(100'000, 'n');
+    prepared->bindParameter(1, CORVANE_HOSTTYPE_ASCII, names.data(), nullptr, 100, false);
+    prepared->setBatchSize(1000);
+    ASSERT_EQ(run(MANY), CORVANE_OK);
+    Corvane::Corvane_ResultSet* const rows = statement->getResultSet();
+    rows->setFetchSize(100);
+    ASSERT_EQ(rows->relative(90), CORVANE_OK);
+    ASSERT_EQ(rows->next(), CORVANE_OK);  // the next rows are on their way
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(server.query("SELECT COUNT(*) FROM T"), "1000");
 }
 
 struct JoinedIdsTest : ReplyFormsTest {
