@@ -12,7 +12,7 @@
 //         Corvane_ResultSet* rows = statement->getResultSet();
 //         while (succeeded(rows->next())) {
 //             std::int32_t moons = 0;
-//             long long indicator = 0;
+//             long long indicator = 0;  // becomes CORVANE_NULL_DATA for a NULL, which leaves `moons` as it was
 //             rows->getObject(1, CORVANE_HOSTTYPE_INT4, &moons, &indicator, sizeof moons);
 //         }
 //     }
@@ -20,9 +20,9 @@
 //     g++ app.cpp -I$TALVO/include $TALVO/build/talvo-client.node -Wl,-rpath,$TALVO/build
 //
 // Ownership. The program owns the environment and its property sets. Everything else belongs to the object that
-// handed it out, and is never deleted: connections go with `releaseConnection` or their environment, statements with
-// `releaseStatement` or their connection, result sets with the next execution of their statement or with the statement.
-// Texts that a getter returns belong to the object and last until it changes.
+// handed it out, and the program never deletes it: connections go with `releaseConnection` or their environment,
+// statements with `releaseStatement` or their connection, result sets with the next execution of their statement or
+// with the statement. Texts that a getter returns belong to the object and last until it changes.
 //
 // Errors. No call throws. A call that fails returns `CORVANE_NOT_OK`, null or 0 and leaves its reasons in `error()` of
 // the handle on which it was made. Most calls, getters included, clear that list first: read it before the next call.
@@ -209,20 +209,20 @@ enum Corvane_SQLType : std::int32_t {
 
 /// What a length or an indicator can say in place of a number of bytes.
 enum : long long {
-    CORVANE_NULL_DATA = -1,                  ///< The value is NULL.
-    CORVANE_DATA_AT_EXEC = -2,               ///< The value follows in pieces: see `nextParameter` and `putData`.
-    CORVANE_NTS = -3,                        ///< The text ends at the terminator of its encoding.
-    CORVANE_NO_TOTAL = -4,                   ///< Output only: the length of what is left is unknown.
-    CORVANE_DEFAULT_PARAM = -5,              ///< Not supported: an error.
-    CORVANE_KEEPALIVE_LOB = -7,              ///< Before a `fetch` into a `Corvane_LOB`: do `setKeepAlive` on it.
-    CORVANE_COPY_LOB = -8,                   ///< Copy the bound `Corvane_LOB`. All of it is read into memory first.
+    CORVANE_NULL_DATA = -1,      ///< The value is NULL.
+    CORVANE_DATA_AT_EXEC = -2,   ///< The value follows in pieces: see `nextParameter` and `putData`.
+    CORVANE_NTS = -3,            ///< The text ends at the terminator of its encoding.
+    CORVANE_NO_TOTAL = -4,       ///< Output only: the length of what is left is unknown.
+    CORVANE_DEFAULT_PARAM = -5,  ///< Not supported: an error.
+    CORVANE_KEEPALIVE_LOB = -7,  ///< Set before a `fetch` into a `Corvane_LOB`: it is kept, as by `setKeepAlive`.
+    CORVANE_COPY_LOB = -8,       ///< Copy the bound `Corvane_LOB`. All of it is read into memory first.
     CORVANE_LEN_DATA_AT_EXEC_OFFSET = -100,  ///< This and all below it mean data at execute too.
 };
 
 /// The status of a row of an array execution, unless it is the number of rows that it affected.
 enum : std::int32_t {
-    CORVANE_EXECUTE_FAILED = -2,   ///< The row was not executed.
-    CORVANE_SUCCESS_NO_INFO = -3,  ///< It was, but the server gave no count.
+    CORVANE_EXECUTE_FAILED = -2,   ///< The row was not executed, or its reply was lost.
+    CORVANE_SUCCESS_NO_INFO = -3,  ///< The row was executed, but the server gave no count.
 };
 
 /// A mode of the client, of which the server isn't told. Only ORVIKZULM has an effect: see docs/properties.md.
@@ -278,14 +278,14 @@ enum Corvane_ProfileCountValues : std::int32_t {
     CORVANE_PROFILE_FETCHED_ROWS = 24,
     CORVANE_PROFILE_FETCHED_BYTES = 25,
     CORVANE_PROFILE_XA_STARTS = 35,
-    CORVANE_PROFILE_WIRE_BYTES_SENT = 36,      ///< After compression; since the last connect.
-    CORVANE_PROFILE_WIRE_BYTES_RECEIVED = 37,  ///< Likewise.
+    CORVANE_PROFILE_WIRE_BYTES_SENT = 36,      ///< Since the last connect, as compressed.
+    CORVANE_PROFILE_WIRE_BYTES_RECEIVED = 37,  ///< Since the last connect, as compressed.
     CORVANE_PROFILE_REPLIES = 38,
     CORVANE_PROFILE_SECONDARY_FALLBACKS = 40,  ///< Requests repeated on the anchor session after another was lost.
     CORVANE_PROFILE_RECONNECTS = 41,
     CORVANE_PROFILE_FORCED_REROUTES = 42,
-    CORVANE_PROFILE_CONNECTIONS = 44,            ///< No sum: the connections that there were at the last collection.
-    CORVANE_PROFILE_CONNECTED_CONNECTIONS = 45,  ///< Likewise, those that have connected.
+    CORVANE_PROFILE_CONNECTIONS = 44,            ///< All connections at the last collection.
+    CORVANE_PROFILE_CONNECTED_CONNECTIONS = 45,  ///< The connected ones at the last collection.
     CORVANE_PROFILE_SESSION_SETTINGS = 46,       ///< Statements of the client's own that changed a mode of a session.
     CORVANE_PROFILE_REATTACH_SUCCESSES = 47,
     CORVANE_PROFILE_REATTACH_FAILURES = 48,
@@ -413,7 +413,7 @@ public:
     ~Corvane_XidList();
 
     int getCount() const;
-    // These return null for an index that is negative or not below the count.
+    // The first item has the index 0. These return null when there is no such item.
     Corvane_Xid* getItem(int index) const;
     Corvane_Xid* operator[](int index) const;
 
@@ -427,8 +427,8 @@ private:
     Corvane_Xid* m_items;
 };
 
-// ---- The records of internal tables and streams. The descriptors go to the server as they lie in memory, addresses
-// and reserved bytes included: zero them first. docs/itabs.md has examples.
+// ---- The records of internal tables and streams. The descriptors go to the server as they are in memory, with
+// addresses and reserved bytes: zero them first. docs/itabs.md has examples.
 
 /// A field of a table's rows. Only the server checks it.
 struct Corvane_FieldDescriptor {
@@ -451,8 +451,8 @@ struct Corvane_ItabDescriptor {
     std::uint8_t reserved[6];
 };
 
-/// The memory in which a chunk lies: `shmSize` bytes from `shmPtr` + `shmOffset`. The client attaches nothing, so any
-/// memory will do unless the operation is local.
+/// The memory in which a chunk lies: `shmSize` bytes from `shmPtr` + `shmOffset`. Only for a local operation must it
+/// be shared memory, which the client doesn't attach itself.
 struct Corvane_ShmDescriptor {
     std::int32_t shmId;
     std::uint8_t reserved1[4];
@@ -463,16 +463,16 @@ struct Corvane_ShmDescriptor {
     std::uint8_t reserved2[4];
 };
 
-/// The beginning of a chunk, from which the offsets count. A chunk with both flags completes its table.
+/// The beginning of a chunk. Each offset is a distance from there. A chunk with both `complete` flags ends its table.
 struct Corvane_ItabChunkMetadata {
     std::uint32_t row_cnt;
     std::uint8_t box_complete;
     std::uint8_t string_complete;
     std::uint8_t reserved[2];
-    std::uint64_t table_seg_offset;  ///< At least 64, also without rows. All before it travels as it is.
+    std::uint64_t table_seg_offset;  ///< At least 64, also without rows. What is before it is sent as it is.
     std::uint64_t table_seg_size;
     std::uint64_t string_seg_offset;
-    std::uint64_t string_seg_size;  ///< Of UCS-2 text: an odd last byte doesn't travel.
+    std::uint64_t string_seg_size;  ///< The bytes of UCS-2 text. An odd last byte isn't sent.
     std::uint64_t string_total_size;
     std::uint64_t box_seg_offset;
     std::uint64_t box_seg_size;
@@ -494,19 +494,19 @@ struct CORVANE_TAVEC_ITAB {
     } callback;
 };
 
-/// It is followed directly by 8 bytes for each column.
+/// Describes the rows of a stream. Directly after it, there must be 8 bytes for each column.
 struct Corvane_TavecStreamDescriptor {
     std::uint8_t forServer1[8];
     std::uint16_t rowSize;
     std::uint16_t columnCount;
     std::uint8_t forServer2[4];
-    std::int32_t tableId;  ///< By which the server asks for the stream.
+    std::int32_t tableId;  ///< The number by which the server asks for the stream.
 };
 
 static_assert(sizeof(Corvane_TavecStreamDescriptor) == 20, "the server relies on this size");
 
 /// `CORVANE_HOSTTYPE_TAVEC_STREAM`. The procedures run inside `execute`, while the server waits: they must not throw,
-/// nor call into the connection. A row count of -2 means "start anew". `mask` is null, or has a byte for each column.
+/// nor call into the connection. A row count of -2 means "start again". `mask` is null, or has a byte for each column.
 struct Corvane_TavecStream {
     enum Result : std::int32_t { STREAM_OK = 0, STREAM_NO_MORE_DATA = 100, STREAM_ERROR = -2 };
 
@@ -514,11 +514,11 @@ struct Corvane_TavecStream {
     /// asked for. Returns `STREAM_NO_MORE_DATA` with the last rows, and `STREAM_OK` before.
     using ReadProcedure = std::int32_t (*)(Corvane_TavecStreamDescriptor* descriptor, void* buffer, std::uint32_t size,
                                            std::int32_t* length, std::int32_t* rowCount, const unsigned char* mask);
-    /// Takes rows. `rowCount` is the server's word, and only `length` bytes are there. Returns `STREAM_OK`.
+    /// Takes rows. `rowCount` is what the server claims: rely only on `length`, in bytes. Returns `STREAM_OK`.
     using WriteProcedure = std::int32_t (*)(Corvane_TavecStreamDescriptor* descriptor, const void* rows,
                                             std::int32_t rowCount, std::int32_t length, const unsigned char* mask);
 
-    ReadProcedure readProcedure;  ///< One of the two may be null.
+    ReadProcedure readProcedure;  ///< This or `writeProcedure` may be null.
     WriteProcedure writeProcedure;
     Corvane_TavecStreamDescriptor* descriptor;
 };
@@ -568,7 +568,7 @@ public:
     /// Returns the parameter or column that the entry is about, or -1. Some entries name it only in their text.
     int getFieldIndex() const;
 
-    /// Moves on. Returns `CORVANE_NO_DATA_FOUND` when there is no further entry.
+    /// Moves to the next entry. Returns `CORVANE_NO_DATA_FOUND` when there is none.
     Corvane_Retcode nextError();
     /// Goes back to the first entry.
     void reset();
@@ -776,8 +776,8 @@ private:
 
 /// The parameters of a prepared statement, as they are at each call.
 ///
-/// A table parameter of n columns is bound as n parameters in a row. So there are two numberings: the *parameter index*
-/// of `bindParameter`, and the *metadata index*, in which a table has a single number.
+/// A table parameter of n columns is bound as n parameters, one after the other. So there are two numberings: the
+/// *parameter index* of `bindParameter`, and the *metadata index*, in which a table has a single number.
 ///
 /// What is marked "takes no lock" must not be called while another thread uses the connection.
 class CORVANE_API Corvane_ParameterMetaData {
@@ -833,7 +833,7 @@ class Corvane_UpdatableRowSet;
 /// The base of connections, statements, result sets and row sets. Its methods take no lock: don't call them while
 /// another thread uses the connection.
 ///
-/// When a pooled connection is closed or exchanged, the handles of its statements and result sets stay, but every call
+/// When a pooled connection is closed or replaced, the handles of its statements and result sets stay, but every call
 /// on them fails with -10760, the error that otherwise says that memory has run out.
 class CORVANE_API Corvane_ConnectionItem {
 public:
@@ -889,10 +889,10 @@ protected:
 /// `getObject` with a LOB host type; the client fills it. It may be copied freely. Errors go to its result set, its
 /// statement or, once it is kept, its connection.
 ///
-/// It is good until its cursor moves or closes, or its statement runs again. After that, and after `close`, every call
-/// gives `CORVANE_INVALID_OBJECT` or its number for a failure.
+/// It can be used until its cursor moves or closes, or its statement runs again. After that, and after `close`, every
+/// call returns `CORVANE_INVALID_OBJECT`, or the number by which it reports a failure.
 ///
-/// Positions count from 1: bytes in a BLOB, CLOB or BINTEXT, else units of UCS-2.
+/// The first position is 1. Positions are bytes in a BLOB, CLOB or BINTEXT, and else units of UCS-2.
 class CORVANE_API Corvane_LOB {
 public:
     /// Appends a piece to a parameter, after `execute` and with auto-commit off. Under auto-commit, such an `execute`
@@ -915,20 +915,21 @@ public:
     Corvane_Retcode getData(void* buffer, long long* lengthIndicator, long long size, long long startPosition,
                             void* pattern, long long patternLength, long long* foundPosition, bool terminate = true);
 
-    /// Ends the value of a parameter, which must be done before the commit, or lets go of one that was read.
+    /// Ends the value of a parameter, which must be done before the commit, or frees one that was read.
     Corvane_Retcode close();
 
-    /// Returns bytes for a BLOB host type, else positions; -1 after a failure.
+    /// Returns the length: bytes for a BLOB host type, else positions. Returns -1 after a failure.
     long long getLength();
     /// Returns where the next read begins; 0 after a failure, when it begins at 1 again.
     long long getPosition();
     /// Makes a value of a result outlive its row, its result set and its statement, until `close` or the end of the
     /// transaction.
     Corvane_Retcode setKeepAlive(bool keepAlive);
-    /// Returns the bytes in which a value is best read and written.
+    /// Returns a good size, in bytes, for the pieces in which a value is read or written.
     long long getPreferredDataSize();
 
-    // Those of the item that gets the errors.
+    // What the server has spent on the last call of the item that gets the errors: two times in microseconds, and
+    // bytes.
     long long peekServerProcessingTime() const;
     long long peekServerCPUTime() const;
     long long peekServerMemoryUsage() const;
@@ -944,12 +945,12 @@ public:
     /// Moves to the next row, or by as many rows as `setRowSetSize` says. With more than one, call `fetch` after each
     /// `next`, or the following one may fail. Returns `CORVANE_NO_DATA_FOUND` after the last row.
     Corvane_Retcode next();
-    /// Moves forwards by `offset` rows, of which the first leads to row 1. A negative offset is an error.
+    /// Moves forwards by `offset` rows: at the beginning, 1 leads to the first row. A negative offset is an error.
     Corvane_Retcode relative(long long offset);
     /// Frees the cursor on the server. The handle stays until its statement runs again.
     void close();
     bool isClosed();
-    /// Returns the number of the current row, from 1.
+    /// Returns the number of the current row, from 1; 0 before the first row and after the last.
     long long getRowNumber();
     /// Returns whether all rows have come from the server, not whether this is the last one.
     bool isLastCursorPos();
@@ -980,7 +981,8 @@ public:
     Corvane_Retcode bindColumn(int column, Corvane_HostType type, void* address, long long* lengthIndicator,
                                long long* positionIndicator, long long size, bool terminate);
     Corvane_Retcode clearColumns();
-    /// 0 binds column-wise, any other size row-wise. It also sets the distance between the indicators.
+    /// Says how bound arrays are laid out: 0 is an array for each column, any other size that of a structure for each
+    /// row. It also sets the distance between the indicators.
     Corvane_Retcode setBindingType(std::size_t size);
     /// Sets the distance between the indicators of two rows, if it differs from that of the values. Call it after
     /// `setBindingType`.
@@ -1030,7 +1032,8 @@ private:
     ~Corvane_ResultSet() = default;
 };
 
-/// Runs SQL texts. A `timeout` limits the wait for each reply, in milliseconds; 0 leaves that to the connection.
+/// Runs SQL texts. A `timeout` limits the wait for each reply, in milliseconds; 0 leaves that to the connection. When
+/// the time is over, the session is given up, and with it the open transaction: docs/time-limits.md has gentler ways.
 class CORVANE_API Corvane_Statement : public Corvane_ConnectionItem {
 public:
     enum ResultSetType : std::int32_t { FORWARD_ONLY = 1, SCROLL_SENSITIVE = 2, SCROLL_INSENSITIVE = 3 };
@@ -1098,7 +1101,8 @@ public:
     /// Limits the rows of a result; 0 is no limit.
     void setMaxRows(unsigned int rows);
     unsigned int getMaxRows();
-    /// Asks the server to end a statement after so many seconds; 0 is no limit.
+    /// Asks the server to end a statement after so many seconds; 0 is no limit. The first executions of a connection go
+    /// without it: see docs/time-limits.md.
     void setQueryTimeout(unsigned int seconds);
     /// Returns 0 when the server doesn't support it.
     unsigned int getQueryTimeout();
@@ -1121,12 +1125,12 @@ public:
     std::int16_t getFunctionCode();
     /// Returns whether the statement has a result, of whatever kind it is.
     bool isQuery();
-    /// INSERT, UPDATE or DELETE.
+    /// Returns whether it is an INSERT, UPDATE or DELETE.
     bool isDML();
     bool isProcedureCall();
-    /// A SELECT, or a procedure with results.
+    /// Returns whether it is a SELECT, or a procedure with results.
     bool isQueryCall();
-    /// Anything that may write: DML, SELECT FOR UPDATE, EXPLAIN or a procedure.
+    /// Returns whether it may write: DML, SELECT FOR UPDATE, EXPLAIN or a procedure.
     bool isUpdateCall();
     bool isTavecStreamRequest();
     /// Copies the name of the table of the result's first column.
@@ -1174,9 +1178,9 @@ public:
     Corvane_Retcode prepare(const char* sql);
 
     /// Names the variable of a parameter; it is read, or written, at each execution. `size` is that of one value. The
-    /// indicator holds a value's length or one of `CORVANE_NULL_DATA` and its kin. Without one, a text ends at its
-    /// terminator if `terminate` is set, and otherwise has `size` bytes. After an output that was cut it holds the
-    /// whole length: set it anew before the next execution, which would refuse that.
+    /// indicator holds the value's length, or a constant such as `CORVANE_NULL_DATA`. Without an indicator, a text ends
+    /// at its terminator if `terminate` is set, and otherwise has `size` bytes. After an output that was cut, the
+    /// indicator holds the whole length: set it again before the next execution, which would refuse that length.
     Corvane_Retcode bindParameter(unsigned int index, Corvane_HostType type, void* address, long long* lengthIndicator,
                                   long long size, bool terminate = true);
     /// Binds with a scale for NUMERIC, which replaces that of the structure. The precision isn't used.
@@ -1191,7 +1195,8 @@ public:
     Corvane_Retcode bindParameterAddrWorkloadReplay(unsigned int index, Corvane_HostType type, void* address,
                                                     long long* lengthIndicator, long long size, bool terminate,
                                                     bool isLastRowLob);
-    /// 0 binds column-wise, any other size row-wise.
+    /// Says how bound arrays are laid out: 0 is an array for each parameter, any other size that of a structure for
+    /// each row.
     Corvane_Retcode setBindingType(std::size_t size);
     /// Sets how many rows of the bound arrays an execution takes.
     Corvane_Retcode setBatchSize(unsigned int rows);
@@ -1230,9 +1235,9 @@ public:
     /// After `CORVANE_NEED_DATA` for table parameters: sends the next rows.
     Corvane_Retcode putTableParameters();
 
-    /// Sets a prepared INSERT, UPDATE or DELETE up to take an internal table, or a query to deliver one. Nothing is
-    /// sent yet. The record must live as long as the writer or reader is used. In a local operation the server reaches
-    /// the shared memory itself.
+    /// Makes a prepared INSERT, UPDATE or DELETE take an internal table, or a query deliver one. Nothing is sent yet.
+    /// The record must live as long as the writer or reader is used. In a local operation the server reaches the shared
+    /// memory itself.
     Corvane_Retcode executeItab(CORVANE_TAVEC_ITAB* itab, bool isLocalOperation);
     /// After `executeItab` one of the two returns a handle, which lives as long as a result set would.
     Corvane_ItabWriter* getItabWriter();
@@ -1271,11 +1276,11 @@ private:
 /// Sends an internal table, chunk by chunk. After a failure ask `error()` of both this handle and its statement.
 class CORVANE_API Corvane_ItabWriter : public Corvane_ConnectionItem {
 public:
-    /// Sends the chunk that lies in the memory now, under auto-commit each with the commit flag. The caller must make
-    /// sure that its segments lie within `shmSize`. The completing chunk sets the statement's `getRowStatus` and
+    /// Sends the chunk that is in the memory now, under auto-commit each with the commit flag. The caller must make
+    /// sure that its segments are within `shmSize`. The completing chunk sets the statement's `getRowStatus` and
     /// `getRowsAffected`. End a table of several chunks with one of 0 rows: the rows of that one aren't counted.
     Corvane_Retcode write();
-    /// Lets go of the record. The server is not told.
+    /// Ends the use of the record. Nothing is sent.
     void close();
 
     // What the server has spent since `executeItab`. These take no lock: don't call them while another thread uses the
@@ -1302,7 +1307,7 @@ public:
     /// `CORVANE_DATA_TRUNC` when more chunks follow, `CORVANE_OK` for the last, and `CORVANE_NO_DATA_FOUND` for none.
     /// After a failure the first call may be repeated, but a chunk that is lost later ends the result.
     Corvane_Retcode read(unsigned int maxFetchSize);
-    /// Closes the cursor, if it is still open, and lets go of the record.
+    /// Closes the cursor, if it is still open, and ends the use of the record.
     void close();
 
     // What the server has spent since `executeItab`. These take no lock: don't call them while another thread uses the
@@ -1361,7 +1366,7 @@ public:
     Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password,
                             Corvane_StringEncodingType::Encoding encoding, const Corvane_ConnectProperties& properties);
     /// Takes servers, user and password from the secure store, under the name that the property "key" gives. No other
-    /// property can stand in for them.
+    /// property can replace them.
     Corvane_Retcode connect(const Corvane_ConnectProperties& properties);
 
     /// Rolls back and ends the session. Auto-commit, isolation level and client info are forgotten: set them again
@@ -1371,12 +1376,14 @@ public:
     /// Commits and ends the session. Returns `CORVANE_OK`, or `CORVANE_SUCCESS_WITH_INFO` with a warning, only when the
     /// server has committed. After a refused commit the session is still open.
     Corvane_Retcode commitWorkRelease();
-    /// Drops the session without a word to the server, unless it is pooled.
+    /// Ends the session without telling the server. A pooled session goes back to its pool.
     Corvane_Retcode disconnect();
-    /// Tells what the client knows, without asking the server. Like most getters it clears the errors.
+    /// Returns whether there is a session, without asking the server: a loss that no statement has noticed doesn't
+    /// show. Like most getters it clears the errors.
     bool isConnected();
     /// Asks the server, and waits at most `timeout` milliseconds. Never returns `CORVANE_SUCCESS_WITH_INFO`. When no
     /// answer has come by then, the session is given up with its open transaction, also if the server is only slow.
+    /// Further checks fail until a statement or a `rollback` has opened a new session.
     Corvane_Retcode checkConnectionEx(unsigned int timeout);
 
     /// Lets the session go on as another user. With a warning of the server it returns `CORVANE_SUCCESS_WITH_INFO`: the
@@ -1385,11 +1392,11 @@ public:
     /// Returns whether `password` is given. The server isn't asked.
     bool canSwitchUser(const char* user, const char* password);
 
-    /// From another thread: asks the server to cancel the running statement, or with `force` to end its session, and
-    /// waits up to `waitMilliseconds` for that. What still runs then is ended as by `abort`, which gives
-    /// `CORVANE_SUCCESS_WITH_INFO`. The call needs a logon of its own. A server that has stopped answering holds up
-    /// that logon, and then the request to cancel, for the time of the wait but at least a second each; without a wait,
-    /// for longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
+    /// From another thread: asks the server to cancel the running statement, or with `force` to end its session. With
+    /// `waitMilliseconds` above 0, what still runs after that time is ended as by `abort`, and the call returns
+    /// `CORVANE_SUCCESS_WITH_INFO`. `cancel` needs a logon of its own. When the server has stopped answering, that
+    /// logon and the request to cancel may each take as long as the wait, but at least a second; without a wait,
+    /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();
@@ -1466,7 +1473,7 @@ public:
     /// Returns true.
     bool isUnicodeDatabase();
 
-    // The bytes that went over the network since the last connect, without its logon.
+    // The bytes that went over the network since the last connect or reconnect, without its logon.
     long long getSentBytes();
     long long getReceivedBytes();
     /// Returns what this connection has counted since the last collection; 0 for a number outside 0 to 49.
