@@ -19,7 +19,7 @@
  * lines: to find the call, add what you know there, for example as `new Error(text, { cause: error })`.
  */
 export interface DriverError extends Error {
-    /** The driver's own codes are from -20000 downwards; all others are the database's. */
+    /** The driver's own codes are -20000 and below; all others are the database's. */
     code: number;
     sqlState: string;
 }
@@ -83,7 +83,10 @@ export interface ParameterInfo extends TypeInfo {
 
 // ---- Properties and options
 
-/** Whatever isn't listed here goes to the database library. As a text: `key=value;key={a value with ;}`. */
+/**
+ * Properties that aren't listed here go to the database library. They may also be given as a text:
+ * `key=value;key={a value with ;}`.
+ */
 export interface ConnectProperties {
     /**
      * The file of the embedded database. Without one, or with `:memory:`, each session has its own, in memory, which is
@@ -94,7 +97,7 @@ export interface ConnectProperties {
     rowCount?: string;
     /** The user, for a database library that has users. */
     uid?: string;
-    /** That user's password. */
+    /** The password of the user in `uid`. */
     pwd?: string;
     /** Asks the database library to fail when a value is cut. */
     dataTruncationError?: boolean;
@@ -103,7 +106,7 @@ export interface ConnectProperties {
     pooling?: boolean;
     /** The most idle sessions with these properties in the implicit pool; 0 for no limit. */
     maxPoolSize?: number;
-    /** Seconds after its opening from which a session is no longer pooled; 0 for no limit. */
+    /** Seconds from its opening after which `disconnect` closes a session for good; 0 for no limit. */
     connectionLifetime?: number;
     /** Seconds that a session may be idle in the implicit pool; 0 for no limit. It is closed when the pool is next used. */
     maxPooledIdleTime?: number;
@@ -123,7 +126,7 @@ export interface ConnectProperties {
     resultSetCanBind?: boolean;
     /** How many rows a result set reads ahead. Default 30. */
     resultSetRowSetSize?: number;
-    /** The most memory for those rows, up to 16384. Default 128. */
+    /** The most memory for the rows that a result set reads ahead, up to 16384. Default 128. */
     resultSetRowSetLimitKB?: number;
 
     /** The name under which `setThreadPoolLimit` limits this connection's calls. */
@@ -139,7 +142,7 @@ export interface ConnectProperties {
 
     /** For the whole process: calls run in the event loop's own thread pool. */
     oldThreadPool?: boolean;
-    /** For the whole process: the same as `setDeadlockPreventionEnabled`. */
+    /** For the whole process: does what `setDeadlockPreventionEnabled` does. */
     preventDeadlock?: boolean;
     /** For the whole process: milliseconds between two looks for a deadlock. */
     dlCheckInterval?: number;
@@ -224,14 +227,14 @@ export class Connection {
      * commits first. If it fails, the connection is closed all the same. A process that ends without it rolls back.
      */
     disconnect(callback?: Callback): void;
-    /** The same as `disconnect`. */
+    /** Does what `disconnect` does. */
     close(callback?: Callback): void;
-    /** The same as `disconnect`. */
+    /** Does what `disconnect` does. */
     end(callback?: Callback): void;
 
     /** Runs one statement. Its result is all rows of a query, else the number of rows that it has changed. */
     exec: Executes<[sql: string], ExecOptions, any, ParameterList>;
-    /** The same as `exec`. */
+    /** Does what `exec` does. */
     execute: Executes<[sql: string], ExecOptions, any, ParameterList>;
 
     /** Compiles a statement, to run it many times or to read its result row by row. */
@@ -245,8 +248,8 @@ export class Connection {
     /** Whether each statement is committed by itself. */
     getAutoCommit(): boolean;
     /**
-     * Switches that on or off. Switching it on also commits the open transaction, at the start of the next call. If that
-     * can't be done, this call and all later ones fail, until `rollback` has undone the transaction or
+     * Switches auto-commit on or off. Switching it on also commits the open transaction, at the start of the next call.
+     * If that can't be done, that call and all later ones fail, until `rollback` has undone the transaction or
      * `setAutoCommit(false)` has gone back to it.
      */
     setAutoCommit(on: boolean): void;
@@ -271,28 +274,28 @@ export class Connection {
     clearPool(callback: Callback<number>): void;
     /** The idle sessions of the implicit pool: all, or those of one connection text. */
     getPooledConnectionCount(connectionText?: string): number;
-    /** The same as the module's `getOpenConnectionCount`. */
+    /** The sessions that the process has open, as the module's `getOpenConnectionCount` tells. */
     getOpenConnectionCount(): number;
 }
 
-/** A compiled statement. It lives until it is dropped or its connection closes. Indices count from 0. */
+/** A compiled statement. It lives until it is dropped or its connection closes. The first parameter is number 0. */
 export class Statement {
     private constructor();
 
-    /** Runs it. Its result is all rows of a query, else the number of rows that it has changed. */
+    /** Runs the statement. Its result is all rows of a query, else the number of rows that it has changed. */
     exec: Executes<[], ExecOptions, any>;
-    /** The same as `exec`. */
+    /** Does what `exec` does. */
     execute: Executes<[], ExecOptions, any>;
 
     /** Runs a query whose rows are read one by one. The result set must be closed before the next execution. */
     execQuery: Executes<[], ExecuteOptions, ResultSet>;
-    /** The same as `execQuery`. */
+    /** Does what `execQuery` does. */
     executeQuery: Executes<[], ExecuteOptions, ResultSet>;
 
     /**
-     * Runs it once for each row of parameters. Its result is the number of rows changed. There must be a row, and the
-     * values of one parameter must be of one kind: all numbers, all texts or all binary, or NULL. Numbers and texts
-     * together are made one of the two: in a column without a type, a 1 beside an 'x' is stored as '1'.
+     * Runs the statement once for each row of parameters. Its result is the number of rows changed. There must be a row,
+     * and the values of one parameter must be of one kind: all numbers, all texts or all binary, or NULL. Numbers and
+     * texts together are made one of the two: in a column without a type, a 1 beside an 'x' is stored as '1'.
      *
      * Every row gets room for the longest value of each parameter. Put a row with a very long one into a batch of its
      * own: with many others it fails with "Allocation Failed".
@@ -300,12 +303,12 @@ export class Statement {
     execBatch(rows: readonly (readonly Parameter[])[], options?: ExecuteOptions): number;
     execBatch(rows: readonly (readonly Parameter[])[], callback: Callback<number>): void;
     execBatch(rows: readonly (readonly Parameter[])[], options: ExecuteOptions, callback: Callback<number>): void;
-    /** The same as `execBatch`. */
+    /** Does what `execBatch` does. */
     executeBatch: Statement['execBatch'];
 
-    /** Frees it, with its result set. */
+    /** Frees the statement with its result set. */
     drop(callback?: Callback): void;
-    /** False once it is dropped or its connection has closed. */
+    /** False once the statement is dropped or its connection has closed. */
     isValid(): boolean;
     /**
      * Whole seconds after which each later execution is cancelled; 0 for never. For a result set the limit holds for
@@ -313,28 +316,31 @@ export class Statement {
      */
     setTimeout(seconds: number): void;
 
-    /** The database library's number for its kind. Embedded: 2 insert, 3 update, 4 delete, 5 query. */
+    /**
+     * The database library's number for the kind of statement. With the embedded database: 2 insert, 3 update, 4 delete,
+     * 5 query.
+     */
     functionCode(): number;
-    /** Describes the columns of its result. */
+    /** Describes the columns of the statement's result. */
     getColumnInfo(): ColumnInfo[];
-    /** Describes its parameters. */
+    /** Describes the statement's parameters. */
     getParameterInfo(): ParameterInfo[];
-    /** The lines that its last execution has printed. */
+    /** The lines that the last execution has printed. */
     getPrintLines(): string[];
 
     /**
      * Adds a piece to the value of a parameter; `null` is an empty piece. It is copied at once, so that its buffer can be
-     * filled again. The next execution takes the pieces, with
-     * `StreamedParameter` there. Before the first piece, such an execution runs nothing on the embedded database.
+     * filled again. The next execution takes the pieces if it is given a `StreamedParameter` in their place. Before the
+     * first piece, such an execution runs nothing on the embedded database.
      */
     sendParameterData(index: number, piece: ArrayBufferView | null, callback?: Callback): void;
 
     /** The value of a parameter after the last execution: of an output parameter, what the database has set. */
     getParameterValue(index: number): Value;
     getParameterValue(index: number, callback: Callback<Value>): void;
-    /** Its length in bytes. */
+    /** The length of a parameter's value in bytes. */
     getParameterLength(index: number): number;
-    /** Whether it is NULL. */
+    /** Whether a parameter's value is NULL. */
     isParameterNull(index: number): boolean;
     /** Copies up to `length` bytes of a large output value, from `offset` on. Its result is their number. */
     getData(index: number, offset: number, buffer: Buffer, bufferOffset: number, length: number): number;
@@ -348,7 +354,7 @@ export class Statement {
     ): void;
 }
 
-/** A cursor over the rows of a query, at first before the first. Columns count from 0. */
+/** A cursor over the rows of a query. At the beginning it is before the first row. The first column is number 0. */
 export class ResultSet {
     private constructor();
 
@@ -367,15 +373,15 @@ export class ResultSet {
     getValues<T = Row>(options: { asArray?: boolean }, callback: Callback<T>): void;
     /** False when `getValues` has its values in memory, and so needs no callback. */
     getValuesCanBlock(): boolean;
-    /** Sets what `getValues` does without `asArray`. */
+    /** Sets whether `getValues` gives an array when it isn't given `asArray`. */
     setAsArrayDefault(asArray: boolean): void;
 
     /** One value of the current row. */
     getValue(column: number): Value;
     getValue(column: number, callback: Callback<Value>): void;
-    /** Its length in bytes. */
+    /** The length of a value in bytes. */
     getValueLength(column: number): number;
-    /** Whether it is NULL. */
+    /** Whether a value is NULL. */
     isNull(column: number): boolean;
     /** Copies up to `length` bytes of a text or binary value, from `offset` on. Its result is their number. */
     getData(column: number, offset: number, buffer: Buffer, bufferOffset: number, length: number): number;
@@ -388,11 +394,11 @@ export class ResultSet {
         callback: Callback<number>,
     ): void;
 
-    /** Negative when the database doesn't know it. */
+    /** The number of rows; negative when the database doesn't know it. */
     getRowCount(): number;
-    /** Of the current result. */
+    /** The number of columns of the current result. */
     getColumnCount(): number;
-    /** Its name or alias in the query. */
+    /** A column's name, or its alias in the query. */
     getColumnName(column: number): string;
     /** Describes all columns. */
     getColumnInfo(): ColumnInfo[];
@@ -411,7 +417,7 @@ export class ConnectionPool {
     getConnection(): Connection;
     getConnection(callback: Callback<Connection>, onWait?: () => void): void;
 
-    /** Changes all of these limits, or none when one is refused. */
+    /** Changes the limits that are given, or none when one is refused. */
     setProperties(properties: PoolProperties | string): void;
     /** The limits, as `name=value;name=value`. */
     getProperties(): string;
@@ -428,7 +434,7 @@ export class ConnectionPool {
 
 /** A connection that isn't connected yet. */
 export function createConnection(properties?: ConnectProperties | string): Connection;
-/** The same as `createConnection`. */
+/** Does what `createConnection` does. */
 export function createClient(properties?: ConnectProperties | string): Connection;
 /** An empty pool. */
 export function createPool(properties: ConnectProperties | string, limits?: PoolProperties | string): ConnectionPool;
@@ -443,15 +449,18 @@ export function setOpenConnectionLimit(limit: number): void;
 /** The sessions that the process has open. */
 export function getOpenConnectionCount(): number;
 
-/** How many calls of connections with this `threadPoolKey` may run at once; without a key, of each other key. */
+/**
+ * Sets how many calls of connections with this `threadPoolKey` may run at once. Without a key, the limit is that of each
+ * key that has none of its own.
+ */
 export function setThreadPoolLimit(limit: number, key?: string): void;
 /** Removes the limit that `setThreadPoolLimit` has set. */
 export function unsetThreadPoolLimit(key?: string): void;
-/** The calls of a key that are running; with the empty key, of all. */
+/** How many calls with this `threadPoolKey`, or with the empty key in all, are running. */
 export function getAsyncRunning(key: string): number;
-/** The calls that no worker has looked at yet. */
+/** How many calls with this key, or with the empty key in all, no worker has looked at yet. */
 export function getAsyncWaiting(key: string): number;
-/** The calls that are held back by a limit. */
+/** How many calls with this key, or with the empty key in all, are held back by a limit. */
 export function getAsyncBlocked(key: string): number;
 
 /** The number of the pool's threads: two more than there are workers. */
@@ -463,14 +472,14 @@ export function setDeadlockPreventionEnabled(enabled: boolean): void;
  * than workers and they write in transactions: else those that wait for a lock keep its holder from going on.
  */
 export function setDynamicThreadsEnabled(enabled: boolean): void;
-/** The most such workers; 0 for no limit. Default as many as there are fixed ones. */
+/** The most workers that `setDynamicThreadsEnabled` adds; 0 for no limit. Default as many as there are fixed ones. */
 export function setDynamicThreadLimit(limit: number): void;
 
 /** How many of the buffers for results of `exec` are kept for reuse, how large a new one is, and the largest kept. */
 export function setExecCachedBuffers(count: number, initialBufferKB?: number, maxCachedBufferKB?: number): void;
-/** Frees the buffers that are kept. */
+/** Frees the buffers that are kept for results of `exec`. */
 export function clearExecCachedBuffers(): void;
-/** Those limits, and how the buffers have been used. */
+/** The limits that `setExecCachedBuffers` sets, and how the buffers have been used. */
 export function getExecCachedBufferInfo(): {
     settings: { cachedBuffers: number; initialBufferKB: number; maxCachedBufferKB: number };
     statistics: {
