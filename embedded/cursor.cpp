@@ -297,7 +297,7 @@ dqapi_data_value Cursor::value(std::int32_t index) {
         throw Error{BadCursorState, "Single values cannot be read while the row-set size is above 1"};
     }
     if (position_ != Position::OnRow) {
-        throw Error{BadCursorState, "The cursor stands on no row"};
+        throw Error{BadCursorState, "The cursor is not on a row"};
     }
     Cell& cell = cells_[index];
     if (cell.row != rowSerial_) {

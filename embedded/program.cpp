@@ -68,7 +68,7 @@ Program compileProgram(Session& session, const char* sql) {
     // Judged before SQLite sees the text, because a PRAGMA takes effect as soon as it is compiled.
     const std::vector<int> starts = findStatements(tokens);
     if (starts.empty()) {
-        throw Error{BadSqlText, "The text holds no statement"};
+        throw Error{BadSqlText, "The text contains no statement"};
     }
     const auto isQuery = [&](int start) { return functionCodeAt(tokens, start) == FunctionCode::Select; };
     if (starts.size() > 1 && !std::ranges::all_of(starts, isQuery)) {

@@ -66,7 +66,7 @@ bool get(Corvane_ResultSet& rows, std::FILE* file) {
 }
 
 int fail(Corvane_ConnectionItem& item) {
-    std::fprintf(stderr, "blob: %s\n", item.error() ? item.error().getErrorText() : "no value, or the file has failed");
+    std::fprintf(stderr, "blob: %s\n", item.error() ? item.error().getErrorText() : "no value, or an unusable file");
     return 1;
 }
 

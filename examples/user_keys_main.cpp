@@ -128,7 +128,7 @@ ExitStatus deleteKey(const char* key) {
 }
 
 ExitStatus changeStoreKey() {
-    std::printf("%d passwords were encrypted anew.\n", changeKey());
+    std::printf("Passwords encrypted again: %d\n", changeKey());
     return Done;
 }
 

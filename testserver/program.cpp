@@ -15,13 +15,13 @@ constexpr char kUsage[] =
     R"(usage: testserver [--port N] [--database FILE] [--user NAME] [--method NAME] [--password-file FILE]
                   [--tls FILE] [--verbose]
 
-  --port           on 127.0.0.1; any free one unless given
+  --port           the port on 127.0.0.1; any free one unless given
   --database       the SQLite file; a temporary one unless given
-  --user           DEMO unless given
-  --method         SCRAMPBKDF2SHA256 or SCRAMSHA256; both unless given
-  --password-file  its first line is the password; without it, TALVO_TESTSERVER_PASSWORD holds the password
+  --user           the name of the only user; DEMO unless given
+  --method         the logon method, SCRAMPBKDF2SHA256 or SCRAMSHA256; both unless given
+  --password-file  a file whose first line is the password; TALVO_TESTSERVER_PASSWORD unless given
   --tls            a PEM file with a private key and its certificates; the server then speaks nothing but TLS
-  --verbose        a line for each request and reply
+  --verbose        prints a line for each request and reply
 )";
 
 void printLine(const std::string& line) {
@@ -90,14 +90,14 @@ Settings parseArguments(const std::vector<std::string_view>& arguments) {
         } else if (option == "--verbose") {
             settings.log = printLine;
         } else {
-            throw std::invalid_argument("argument " + std::to_string(index + 1) + " is no option");
+            throw std::invalid_argument("argument " + std::to_string(index + 1) + " is not an option");
         }
     }
     if (user.methods.front() != kScramPbkdf2Sha256 && user.methods.front() != kScramSha256) {
         throw std::invalid_argument("there is no method " + user.methods.front());
     }
     if (user.password.empty()) {
-        throw std::invalid_argument("a password is needed");
+        throw std::invalid_argument("a password is needed, in TALVO_TESTSERVER_PASSWORD or in a --password-file");
     }
     settings.users.push_back(std::move(user));
     return settings;

@@ -249,7 +249,7 @@ std::optional<Reply> Session::dispatch(const Work& work) {
 void Session::commit() {
     if (m_statements.hasUnfinishedLobs()) {
         m_transaction.rollback();
-        throw SqlError({kGeneralError, "a LOB has not had its last data, and the transaction is rolled back"});
+        throw SqlError({kGeneralError, "a LOB is incomplete, and the transaction is rolled back"});
     }
     if (m_mustRollBack) {
         return;

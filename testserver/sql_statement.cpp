@@ -144,7 +144,7 @@ void SqlStatement::compile(const Tokens& tokens) {
             uses.push_back({schema, table, column, updated});
         });
     if (compiled == nullptr) {
-        throw syntaxError("the text holds no statement");
+        throw syntaxError("the text contains no statement");
     }
     m_parameters = findSqlParameters(m_database, compiled.get(), tokens, uses, m_dataFormat);
     m_compiled = std::move(compiled);
