@@ -30,8 +30,8 @@ struct Statement::GetParamDataBaton : Call {
 struct Statement::SendParameterDataBaton : Call {
     std::int32_t index = 0;
     std::string_view data;
-    std::vector<char>
-        copy;  ///< What `data` points to in a queued call: JavaScript may do anything to the buffer meanwhile.
+    /// What `data` points to in a queued call: JavaScript may do anything to its buffer meanwhile.
+    std::vector<char> copy;
     std::uint32_t sequenceNumber = 0;
     std::uint32_t queryOrBatchGeneration = 0;
 
