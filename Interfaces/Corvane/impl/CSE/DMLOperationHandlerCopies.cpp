@@ -184,12 +184,14 @@ bool DMLOperationHandler::grantAccessColumnEncryptionKey(const KeyStatement& sta
             byName.words(" ENCRYPTED COLUMN KEYVALUE ").base64(encryptCek(*key->cipherKey, named.info));
             return execute(byName);
         };
-        // In an open transaction the lock would keep the receiver from a rotation for as long as that lasts. Without it
-        // a rotation in between can miss the copy, which stays with the older version until the next one.
-        if (!m_state.connection.settings().autocommit) {
-            return give();
+        const auto lockAndGive = [&] { return askForLock(keypairName) != Answer::None && give(); };
+        const ConnectionSettings& settings = m_state.connection.settings();
+        if (settings.autocommit) {
+            return inHelpfulTransaction(lockAndGive);
         }
-        return inHelpfulTransaction([&] { return askForLock(keypairName) != Answer::None && give(); });
+        // In a transaction that stays open the lock would keep the receiver from a rotation for as long as that lasts.
+        // Without it a rotation in between can miss the copy, which stays with the older version until the next one.
+        return settings.ddlAutocommit ? lockAndGive() : give();
     });
 }
 

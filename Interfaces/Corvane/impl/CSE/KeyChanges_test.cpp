@@ -136,6 +136,22 @@ TEST_F(KeyChangesTest, AGrantReachesTheLatestVersionOfItsReceiver) {
     }
 }
 
+// Also where only statements like this one are committed at once.
+TEST_F(KeyChangesTest, AGrantLocksItsReceiverUntilTheCopyIsThere) {
+    Program bob = start("bob");
+    ASSERT_EQ(bob.attempt("CREATE" + KEYPAIR + "BOB ALGORITHM 'RSA-OAEP-2048'"), "");
+    for (const bool isAutoCommit : {true, false}) {
+        SCOPED_TRACE(isAutoCommit);
+        connection->setAutoCommit(isAutoCommit);
+        bool isLocked = false;
+        server.once(sqlStarts("CALL SYS.CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV"),
+                    [&](Answer& answer, const Request& /*request*/) { isLocked = holdsLock(answer); });
+        ASSERT_EQ(attempt(GRANT), "");
+        EXPECT_TRUE(isLocked);
+        EXPECT_EQ(bob.attempt(rotate("BOB")), "");
+    }
+}
+
 TEST_F(KeyChangesTest, ARotationTakesAlongWhatHasComeSinceItWasAskedFor) {
     Program other = start("./alice");
     server.once(When::sql(rotate("ALICE")), [&](Answer&, const Request&) {
