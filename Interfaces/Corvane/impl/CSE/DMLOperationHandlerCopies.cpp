@@ -305,7 +305,11 @@ DMLOperationHandler::Answer DMLOperationHandler::askForPublicKey(Receiver& recei
         } catch (const zemtc::bad_alloc&) {
             throw;
         } catch (const zemtc::exception& exception) {
-            exception.mark_processed();  // another server may describe key pairs in another way
+            exception.mark_processed();
+            // Another server may describe key pairs in another way.
+            if (m_state.causes.getErrorCode(0) != Error::MEMORY_ALLOCATION_FAILED) {
+                m_state.causes.clear();
+            }
             return false;
         }
     });

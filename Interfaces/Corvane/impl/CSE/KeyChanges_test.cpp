@@ -194,13 +194,23 @@ TEST_F(KeyChangesTest, NobodyElseChangesKeysWhileTheListOfCopiesIsWorkedOff) {
 TEST_F(KeyChangesTest, TheStepsAgainstRotationsCanBeRefused) {
     Program bob = start("bob");
     ASSERT_EQ(bob.attempt("CREATE" + KEYPAIR + "BOB ALGORITHM 'RSA-OAEP-2048'"), "");
-    const ErrorEntry unknown{257, "syntax error"};
-    for (const char* const refused :
-         {"LOCK CLIENTSIDE", "CALL SYS.CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV", "SET TRANSACTION AUTOCOMMIT DDL",
-          "ALTER CLIENTSIDE ENCRYPTION COLUMN KEY \"S\".\"K\" ADD KEYCOPY ENCRYPTED WITH KEYPAIR \"BOB\" KEYPAIR ID"}) {
-        server.always(sqlStarts(refused), failsWith(unknown));
+    const Action refuses = failsWith({257, "syntax error"});
+    const Action answersWithANumber = [](Answer& answer, const Request& /*request*/) {
+        answer.reply.part(PartKind::ResultSetMetadata).data[1] = static_cast<char>(TypeCode::Int);
+    };
+    const std::string askForPublicKey = "CALL SYS.CLIENTSIDE_ENCRYPTION_PUBLIC_KEYVALUE_DEV";
+    const std::pair<std::string, Action> steps[] = {
+        {"LOCK CLIENTSIDE", refuses},
+        {askForPublicKey, refuses},
+        {askForPublicKey, answersWithANumber},
+        {"SET TRANSACTION AUTOCOMMIT DDL", refuses},
+        {"ALTER CLIENTSIDE ENCRYPTION COLUMN KEY \"S\".\"K\" ADD KEYCOPY ENCRYPTED WITH KEYPAIR \"BOB\" KEYPAIR ID",
+         refuses},
+    };
+    for (const auto& [start, action] : steps) {
+        server.always(sqlStarts(start), action);
         for (const bool isCommitted : {true, false}) {
-            SCOPED_TRACE(refused);
+            SCOPED_TRACE(start);
             connection->setAutoCommit(isCommitted);
             EXPECT_EQ(createColumnKey("NEW"), "");
             EXPECT_EQ(attempt(GRANT), "");
