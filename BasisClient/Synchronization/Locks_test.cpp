@@ -311,6 +311,41 @@ TEST(ForkedChild, GivesEachOfItsMutexesToOneThreadAtATime) {
     EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
 }
 
+TEST(ForkedChild, TakesNothingFromTheThreadThatHasForked) {
+    testing::skipOnWindows("no fork");
+    constexpr int MUTEXES = 20'000;
+    std::vector<SystemMutex> mutexes(MUTEXES);
+    for (SystemMutex& mutex : mutexes) {
+        mutex.lock();
+    }
+    const testing::ProcessEnd child = testing::runInChildProcess([&] {
+        noteFork();
+        std::atomic<int> reached = 0;
+        std::jthread other([&] {
+            for (SystemMutex& mutex : mutexes) {
+                ++reached;
+                const LockedScope scope(mutex);
+                for (std::atomic<int> pause = 100; pause > 0; --pause) {
+                }
+            }
+        });
+        for (int index = 0; index < MUTEXES; ++index) {
+            while (reached <= index) {
+            }
+            for (std::atomic<int> pause = index % 100; pause > 0; --pause) {
+            }
+            mutexes[index].unlock();
+            const LockedScope scope(mutexes[index]);
+        }
+        other.join();
+        ::_exit(0);
+    });
+    EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
+    for (SystemMutex& mutex : mutexes) {
+        mutex.unlock();
+    }
+}
+
 TEST(Scopes, UnlockExactlyWhatTheyHold) {
     using Relockable = InterfacesCommon::MutexScopedLock<NotingMutex>;
     const auto callsOf = [](int lockResult, auto use) {

@@ -67,9 +67,17 @@ bool SystemMutex::takeOver(Owner self) noexcept {
         }
         ExecutionClient::yield();
     }
-    // In this process nobody can have it yet, except the thread that has forked.
+    // In this process nobody can have it yet, except the thread that has forked. While that thread unlocks it, there is
+    // a moment without an owner. A missing thread may have left it so too, and then it stays.
+    constexpr int LONGEST_UNLOCK_MILLISECONDS = 100;
     bool isTaken = tryAcquire(self);
-    if (!isTaken && owner() != forks.forkingThread && owner() != DETACHED_OWNER) {
+    Owner holder = owner();
+    for (int waited = 0; !isTaken && holder == NO_OWNER && waited < LONGEST_UNLOCK_MILLISECONDS; ++waited) {
+        ExecutionClient::milliSleep(1);
+        isTaken = tryAcquire(self);
+        holder = owner();
+    }
+    if (!isTaken && holder != forks.forkingThread && holder != DETACHED_OWNER) {
         setHold(self, 1);
         isTaken = true;
     }
