@@ -74,6 +74,10 @@ TEST_F(TlsConnection, NoticesThatTheServerHasClosedAnIdleSessionInOrder) {
         server.journal().awaitEnd(ended);
         EXPECT_EQ(insert(), CORVANE_OK) << errorOf(*statement);
     }
+    server.once(MessageType::Ping, testserver::answers(testserver::Reply::heartbeat()), testserver::takesLeave());
+    connection.sessions().getAnchorConnection()->sendHeartbeatPing();
+    server.journal().awaitEnd(4);
+    EXPECT_EQ(insert(), CORVANE_OK) << errorOf(*statement);
     connection.releaseStatement(statement);
 }
 

@@ -122,7 +122,8 @@ void SocketCommunication::request(void* packet, std::size_t length, std::uint32_
             m_socket->resetAbort();
         }
         networkTime = sendBuffer(packet, length, timeout, compress);
-        if (!isHeartbeatRequest(packet, length)) {
+        m_hasSentHeartbeat = isHeartbeatRequest(packet, length);
+        if (!m_hasSentHeartbeat) {
             notePacket(packet, true);
         }
     } catch (...) {
@@ -387,8 +388,8 @@ void SocketCommunication::badSendRecvState(std::int32_t packetCount, bool nonFat
 
 std::int64_t SocketCommunication::sendAll(const void* data, std::size_t length, std::uint32_t timeout) {
     Stream& stream = *m_stream;
-    if (m_sslFilter && !m_lastWasSend) {
-        checkFilter(timeout);
+    if (mayHideItsEnd()) {
+        readWhileIdle(timeout);
     }
     const TimeLimitScope limit(stream, timeout);
     std::int64_t elapsed = 0;
@@ -398,12 +399,31 @@ std::int64_t SocketCommunication::sendAll(const void* data, std::size_t length, 
     return elapsed;
 }
 
-void SocketCommunication::checkFilter(std::uint32_t timeout) {
-    const TimeLimitScope limit(*m_sslFilter, timeout);
-    while (m_socket->checkDropped() && m_sslFilter->receiveAhead()) {
+void SocketCommunication::readWhileIdle(std::uint32_t timeout) {
+    Stream& stream = *m_stream;
+    const TimeLimitScope limit(stream, timeout);
+    while (m_unread.size() < sizeof m_readAhead && m_socket->checkDropped() &&
+           (!m_sslFilter || m_sslFilter->receiveAhead())) {
+        std::memmove(m_readAhead, m_unread.data(), m_unread.size());
+        std::int64_t elapsed = 0;
+        const std::int64_t count =
+            stream.receive(m_readAhead + m_unread.size(), sizeof m_readAhead - m_unread.size(),
+                           m_sslFilter ? Stream::Mode::NonBlocking : Stream::Mode::Blocking, elapsed);
+        m_unread = {m_readAhead, m_unread.size() + static_cast<std::size_t>(count)};
+        skipHeartbeats();
     }
-    if (m_sslFilter->hasEnded()) {
+    if (m_sslFilter && m_sslFilter->hasEnded()) {
         throwWithHost(zemtc::make_error(Network__ERR_NETWORK_SOCKET_SHUTDOWN_wHOST()));
+    }
+}
+
+void SocketCommunication::skipHeartbeats() {
+    for (ReplyHeader header; m_unread.size() >= sizeof header; m_unread.remove_prefix(sizeof header)) {
+        std::memcpy(&header, m_unread.data(), sizeof header);
+        if (SegmentLayout::Function::get(&header.segment) != Protocol::FunctionCodeEnum::PING) {
+            return;
+        }
+        traceLRRPing(header);
     }
 }
 

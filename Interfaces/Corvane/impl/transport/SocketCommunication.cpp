@@ -116,6 +116,7 @@ void SocketCommunication::open(std::uint32_t timeout, std::int64_t* networkTime)
     try {
         deleteTransport();
         m_lastWasSend = false;
+        m_hasSentHeartbeat = false;
         m_unread = {};
         if (isReplay()) {
             m_isReplayOpen = true;
@@ -294,8 +295,8 @@ void SocketCommunication::abort() {
 
 void SocketCommunication::checkDropped() {
     requireOpen();
-    if (m_sslFilter && !m_lastWasSend) {
-        checkFilter(FILTER_TIMEOUT);
+    if (hasStream() && mayHideItsEnd()) {
+        readWhileIdle(FILTER_TIMEOUT);
     } else if (hasStream()) {
         m_socket->checkDropped();
     }

@@ -129,9 +129,12 @@ private:
     std::size_t receiveSome(void* buffer, std::size_t size, const support::StopWatch& watch, Phase phase,
                             std::int64_t& networkTime);
     std::size_t receiveFromStream(void* buffer, std::size_t size, std::uint32_t timeout, std::int64_t& networkTime);
-    /// While no reply is outstanding, reads the records that have arrived: one of them may end the stream, which the
-    /// socket can't know. Raises when the session is gone.
-    void checkFilter(std::uint32_t timeout);
+    /// Whether the session is idle and the socket alone can't tell that the server has ended it: a closing alert or the
+    /// answer to a heartbeat may come before the end.
+    bool mayHideItsEnd() const noexcept { return !m_lastWasSend && (m_sslFilter || m_hasSentHeartbeat); }
+    /// Reads what has arrived, and skips answers to heartbeats. Raises when the session is gone.
+    void readWhileIdle(std::uint32_t timeout);
+    void skipHeartbeats();
     /// Never 0, which the stream would take for no limit: that raises.
     std::uint32_t timeLeft(const support::StopWatch& watch, Phase phase) const;
     /// Raises `error` with the socket's description as its `host`.
@@ -176,7 +179,8 @@ private:
     std::size_t m_lastCompressedDataLength = 0;
     bool m_checkSendRecvState = true;  ///< Off for good after the first mismatch of packet counts.
     std::int32_t m_lastPacketCount = 0;
-    bool m_lastWasSend = false;  ///< A reply is outstanding.
+    bool m_lastWasSend = false;       ///< A reply is outstanding.
+    bool m_hasSentHeartbeat = false;  ///< As the last request.
 
     /// One call of the system brings most replies whole, and may bring the start of the next packet.
     char m_readAhead[4096];

@@ -586,6 +586,16 @@ TEST_F(Exchange, AHeartbeatDoesNotSwallowTheAbortOfARoundTrip) {
     }
 }
 
+TEST_F(Exchange, TheEndOfAnIdleSessionIsNoticedAfterTheAnswersToItsHeartbeats) {
+    open();
+    for (int left = 200; left > 0; --left) {  // whose answers are more than is read ahead
+        server->once(MessageType::Ping, answers(Reply::heartbeat()), left > 1 ? sendsInPieces(56) : takesLeave());
+        send(packetOf(56, 0, MessageType::Ping));
+    }
+    server->journal().awaitEnd(1);
+    EXPECT_THAT(errorOf([&] { send(); }), StartsWith("89013 Socket closed by peer"));
+}
+
 TEST_F(Exchange, ConcurrentAbortsEndCallsThatWouldWaitForever) {
     // Aborts without a pause, also while sockets come and go.
     create();
