@@ -60,6 +60,24 @@ void traceJoin(const TracedCall& call, std::int32_t id, bool isForWriteCommand) 
     }
 }
 
+/// For the session that has begun a transaction which another one has rolled back: the next commit must not store what
+/// the application was told is gone. Without an answer the session is lost, and its writes with it.
+void rollBackQuietly(Connection& connection, std::int32_t id) {
+    const RequestHead head{.type = MessageTypeEnum::ROLLBACK,
+                           .failureText = "unable to add Rollback segment",
+                           .flags = ExecutionFlags::CONNECTIONBOUND | ExecutionFlags::COMMAND |
+                                    ExecutionFlags::ROLLBACK | ExecutionFlags::NO_RECONNECT |
+                                    ExecutionFlags::UNREPORTED,
+                           .commit = CommitFlag::Off};
+    Diagnostics ignored(connection.getAllocator(), /*useWarningAPI=*/false, /*useEnhancedWarnings=*/false);
+    ReplyPacket reply;
+    const Corvane_Retcode result = connection.executeRequest(id, head, reply, ignored, [](auto&...) { return true; });
+    if (PhysicalConnection* const session = connection.physicalConnections().find(id);
+        session != nullptr && !succeeded(judged(result, ignored))) {
+        session->setSendRecvFailed(true);
+    }
+}
+
 }  // namespace
 
 // ---- Commit and rollback
@@ -361,7 +379,13 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
             endByCommit();
         } else if (effect.end == ActionEffect::End::Rollback) {
             noteRolledBackWrites(flags, diagnostics.errors);
+            const std::int32_t primaryID = m_transaction.primaryConnectionId();
+            const bool mayLeaveWrites = !flags.has(ExecutionFlags::ROLLBACK) && primaryID != id &&
+                                        m_transaction.isWriteTransactionParticipant(primaryID);
             endByRollback();
+            if (mayLeaveWrites) {
+                rollBackQuietly(*this, primaryID);
+            }
         }
         if (effect.begins != Transaction::Status::None && effect.end != ActionEffect::End::Not) {
             startTransaction(id, effect.begins == Transaction::Status::Write);

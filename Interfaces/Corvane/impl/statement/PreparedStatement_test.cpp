@@ -596,6 +596,10 @@ TEST_F(TwoServersTest, WritesThatARequestOfTheConnectionHasLostAreNotCommitted) 
     server(1).once(MessageType::ExecuteDirect, failsWith({129, "rolled back"}), rollsBack());
     EXPECT_EQ(connection->createStatement()->execute("SELECT 1"), CORVANE_OK);
     EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+    // What the first session had written is gone too, as the program was told.
+    EXPECT_EQ(connection->createStatement()->execute("INSERT INTO T VALUES (9)"), CORVANE_OK);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(ids(0), "9");
 }
 
 TEST_F(TwoServersTest, LevelThatOnlyOneSessionHasTakenCanBeTakenBack) {
