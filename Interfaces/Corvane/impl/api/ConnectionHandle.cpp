@@ -67,6 +67,9 @@ Connection* successorOf(Connection& pooled) noexcept {
 
 void exchange(Storage& storage, Connection& next) noexcept {
     Connection& previous = storage.rebind(next);
+    if (previous.writes().owesReport()) {
+        next.writes().onTakenOver(previous.writes());
+    }
     previous.getEnvironment().releaseConnection(&previous);
 }
 

@@ -167,10 +167,19 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
             return CORVANE_OK;
         }
 
+        const bool isAnchor = id == m_physicalConnections.getAnchorConnectionID();
         for (int attempt = 1;; ++attempt) {
             const Corvane_Retcode result = sendXAJoin(id, diagnostics);
-            if (succeeded(result) || !SqlCode::isConnectionDown(diagnostics.errors.getErrorCode(0)) ||
-                attempt == JOIN_ATTEMPTS || !reopenForJoin(id, diagnostics)) {
+            if (succeeded(result) || !SqlCode::isConnectionDown(diagnostics.errors.getErrorCode(0))) {
+                return result;
+            }
+            if (attempt == JOIN_ATTEMPTS || !reopenForJoin(id, diagnostics)) {
+                if (!isAnchor) {  // by this error the application takes its transaction for lost, and repeats it
+                    m_writes.onRolledBack(WriteRecord::Knowledge::Told);
+                    const KeptErrors kept(diagnostics.errors);
+                    Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
+                    sendRollback(ofRollback);
+                }
                 return result;
             }
         }

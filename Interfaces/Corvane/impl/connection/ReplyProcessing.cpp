@@ -170,9 +170,11 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
         m_connection.writes().onExecuted();
     }
     if (m_connection.writes().isHolding(id)) [[unlikely]] {
-        followHolder(segment, messageType, autoCommit);
-        if (autoCommit && !endsTransaction(action)) {
-            action = TransactionAction::TA_NONE;  // or the statements for other servers would join it
+        const bool hasEnded = followHolder(segment, messageType, autoCommit);
+        // The commit flag has ended nothing. Nor may a transaction begin: statements for other servers would join it.
+        if (autoCommit && !hasEnded && action != TransactionAction::TA_CLOSE_SESSION &&
+            (transaction.isOpen() || !endsTransaction(action))) {
+            action = TransactionAction::TA_NONE;
         }
     }
     if (const Corvane_Retcode result =
@@ -190,8 +192,8 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
 }
 
 /// For a session that waits for the rest of a large object. Under auto-commit, too, only what the reply says has
-/// happened to the rows that were stored meanwhile.
-void ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum messageType, bool autoCommit) {
+/// happened to the rows that were stored meanwhile. Returns whether the transaction has ended.
+bool ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum messageType, bool autoCommit) {
     WriteRecord& writes = m_connection.writes();
     const std::int32_t id = m_session.getClientConnectionID();
     bool ignoredMode = false;
@@ -199,10 +201,10 @@ void ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum 
                                          messageType, m_diagnostics)) {
     case TransactionAction::TA_COMMIT:
     case TransactionAction::TA_COMMIT_WITH_READTRANS:
-    case TransactionAction::TA_COMMIT_WITH_WRITETRANS: writes.onCommitted(id); return;
+    case TransactionAction::TA_COMMIT_WITH_WRITETRANS: writes.onCommitted(id); return true;
     case TransactionAction::TA_ROLLBACK:
     case TransactionAction::TA_ROLLBACK_WITH_READTRANS:
-    case TransactionAction::TA_ROLLBACK_WITH_WRITETRANS: writes.onHolderLost(id); return;
+    case TransactionAction::TA_ROLLBACK_WITH_WRITETRANS: writes.onHolderLost(id); return true;
     default: break;
     }
     // An execution with unfinished large objects of its own counts when they are there.
@@ -210,6 +212,7 @@ void ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum 
     if (autoCommit && isFinished && storesRows(segment.getFunctionCode()) && hasRun(segment)) {
         writes.onStored(id);
     }
+    return false;
 }
 
 /// Some rows of an array may have run although others have failed.

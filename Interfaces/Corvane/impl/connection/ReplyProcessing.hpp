@@ -30,7 +30,7 @@ private:
     bool takeSessionCookie(const ReplySegment& segment);
     Corvane_Retcode followTransaction(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
                                       TransactionAction action, bool autoCommit);
-    void followHolder(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
+    bool followHolder(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
                       bool autoCommit);
     bool hasRun(const ReplySegment& segment) const;
     void followIsolationLevel(const ReplySegment& segment);

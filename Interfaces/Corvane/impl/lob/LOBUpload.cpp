@@ -118,17 +118,17 @@ void LOBUpload::freeFinished() noexcept {
     }
 }
 
-// The record of the connection's writes only needs to know under auto-commit: else they are open anyway.
+// Without auto-commit, too: it may be switched on meanwhile.
 void LOBUpload::beginWaiting(std::int32_t session) {
-    if (std::exchange(m_waitingSession, session) == 0 && m_wasAutoCommit) {
+    if (std::exchange(m_waitingSession, session) == 0) {
         m_statement.connection().writes().onLargeObjectsBegun(session);
     }
 }
 
 void LOBUpload::endWaiting(bool isStored) noexcept {
     Connection& connection = m_statement.connection();
-    if (const std::int32_t session = std::exchange(m_waitingSession, 0); session != 0 && m_wasAutoCommit) {
-        connection.writes().onLargeObjectsEnded(session, isStored, connection.settings().autocommit);
+    if (const std::int32_t session = std::exchange(m_waitingSession, 0); session != 0) {
+        connection.writes().onLargeObjectsEnded(session, isStored && m_wasAutoCommit, connection.settings().autocommit);
     }
 }
 
@@ -250,10 +250,10 @@ void LOBUpload::giveUp() noexcept {
     std::int32_t connectionID = m_waitingSession;
     endWaiting(/*isStored=*/false);
     Connection& connection = m_statement.connection();
-    if (connectionID == 0 || !m_wasAutoCommit || !connection.settings().autocommit ||
-        connection.sessions().find(connectionID) == nullptr) {
+    if (connectionID == 0 || !connection.settings().autocommit || connection.sessions().find(connectionID) == nullptr) {
         return;
     }
+    connection.writes().onRolledBack(WriteRecord::Knowledge::Untold);  // of before auto-commit was switched on
     Diagnostics ignored(m_statement.getAllocator(), /*useWarningAPI=*/false, /*useEnhancedWarnings=*/false);
     const Corvane_Retcode result = connection.guardTransaction(ignored, [&] {
         ReplyPacket reply;
