@@ -26,7 +26,7 @@ namespace BasisClient {
 [[noreturn]] void crashImpl(const char* file, int line, const char* text, const zemtc::bad_alloc& error) noexcept;
 [[noreturn]] void crashImpl(const char* file, int line, const zemtc::bad_alloc& error) noexcept;
 
-/// Reports the `what()` of a standard exception, with `detail` in parentheses behind it.
+/// Reports the `what()` of a standard exception, with `detail` in parentheses after it.
 [[noreturn]] void crashImpl(const char* file, int line, const char* detail, const std::exception& error) noexcept;
 [[noreturn]] void crashImpl(const char* file, int line, const std::exception& error) noexcept;
 

@@ -56,7 +56,7 @@ void checkRows(std::size_t count, Arrays& arrays) {
     arrays.id[last] = 0;
 }
 
-/// A single read behind each fetch takes the walker back, which must not cost more than the row set.
+/// A single read after each fetch takes the walker back, which must not cost more than the row set.
 void fetchOurs(Corvane::Corvane_Statement& statement, Arrays& arrays, bool readsSingleValues = false) {
     bench::OurClient::check(statement.execute(kQuery), statement);
     Corvane::Corvane_ResultSet& result = *statement.getResultSet();

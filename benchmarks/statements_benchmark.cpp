@@ -153,7 +153,7 @@ void insertWithLibpq(PGconn* connection, const Arrays& arrays) {
             PQpipelineSync(connection);
             for (std::size_t sent = 0; sent < kRowsASync; ++sent) {
                 count += hasStatus(PQgetResult(connection), PGRES_COMMAND_OK) ? 1 : 0;
-                PQgetResult(connection);  // the null behind each result
+                PQgetResult(connection);  // the null after each result
             }
             PQclear(PQgetResult(connection));
         }

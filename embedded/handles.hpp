@@ -1,4 +1,4 @@
-// What stands behind the two opaque handles of the C API.
+// What is behind the two opaque handles of the C API.
 #pragma once
 
 #include <cstdint>

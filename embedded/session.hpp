@@ -118,7 +118,7 @@ public:
     /// With auto-commit off, makes sure that a transaction is open.
     void beginIfManual();
 
-    /// Compiles the first statement of the NUL-terminated `sql` and moves `sql` behind it. Null when the text holds
+    /// Compiles the first statement of the NUL-terminated `sql` and moves `sql` past it. Null when the text holds
     /// none. The columns that the statement uses are added to `uses`, if given.
     Compiled compile(const char*& sql, std::vector<ColumnUse>* uses = nullptr);
     /// Rises with each change of the schema that the session gets to know of, and sometimes without one.

@@ -155,7 +155,7 @@ void swapOptionLine(Cursor& cursor) noexcept {
     forEntries(cursor, cursor.swap<std::int16_t>(), swapOption);
 }
 
-/// A word whose top bit says that it counts the words behind it, if it counts more than one.
+/// A word whose top bit says that it counts the words after it, if it counts more than one.
 void swapPartitionTargets(Cursor& cursor) noexcept {
     constexpr std::uint32_t IS_COUNT = 0x80000000;
     const std::uint32_t word = cursor.word();

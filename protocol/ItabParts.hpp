@@ -105,7 +105,7 @@ public:
     /// Reserves the length word and `chunkSize` bytes, for the caller to fill. When only the word fits, it stays.
     PI_Retcode initializeChunkDataBuffer(std::uint64_t chunkSize, unsigned char*& lengthWord,
                                          unsigned char*& chunk) noexcept;
-    /// Appends the length word, and counts the bytes that the caller has put behind its place.
+    /// Appends the length word, and counts the bytes that the caller has put after its place.
     PI_Retcode setChunkDataLength(std::uint64_t length) noexcept;
     /// In a reply it is only a claim.
     std::uint64_t getChunkLength() const noexcept { return static_cast<std::uint64_t>(getInt8(0)); }

@@ -1,6 +1,6 @@
 // The three headers of a packet, byte by byte.
 //
-//     packet  = packet header (32), segment, segment, ...     everything behind the header is the "varpart"
+//     packet  = packet header (32), segment, segment, ...     everything after the header is the "varpart"
 //     segment = segment header (24), part, part, ...
 //     part    = part header (16), data, zeros up to a multiple of 8
 //

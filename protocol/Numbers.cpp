@@ -266,7 +266,7 @@ constexpr NamedValue<CommandOptionEnum> COMMAND_OPTIONS[] = {
 };
 // clang-format on
 
-/// Writes the name of `value`, or its number in parentheses behind `unnamed`.
+/// Writes the name of `value`, or its number in parentheses after `unnamed`.
 template <class Enum, std::size_t Rows>
 zemtc::ostream& writeName(zemtc::ostream& stream, const NamedValue<Enum> (&table)[Rows], Enum value,
                           const char* unnamed) {

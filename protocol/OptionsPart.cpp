@@ -11,7 +11,7 @@ bool isString(DataTypeCodeEnum type) {
     return type == DataTypeCodeEnum::STRING || type == DataTypeCodeEnum::NSTRING || type == DataTypeCodeEnum::BSTRING;
 }
 
-/// The bytes of the number behind the type code, which is the value or its length; 0 for a type that no option has.
+/// The bytes of the number after the type code, which is the value or its length; 0 for a type that no option has.
 std::uint32_t numberSize(DataTypeCodeEnum type) {
     switch (type) {
     case DataTypeCodeEnum::TINYINT:
@@ -111,7 +111,7 @@ PI_Retcode OptionList::writeOption(std::uint8_t id, const OptionValue& value) no
 }
 
 PI_Retcode OptionList::sizeAt(std::int64_t position, std::uint32_t& size) const noexcept {
-    const auto type = static_cast<DataTypeCodeEnum>(getInt1(position + 1));  // 0 behind the data, too
+    const auto type = static_cast<DataTypeCodeEnum>(getInt1(position + 1));  // 0 after the data, too
     const std::int16_t length = isString(type) ? getInt2(position + OPTION_HEADER_SIZE) : std::int16_t{0};
     if (type == DataTypeCodeEnum::NULL_TYPE || length < 0) {
         return PI_NO_DATA_FOUND;

@@ -82,7 +82,7 @@ public:
 protected:
     static constexpr std::uint32_t OPTION_HEADER_SIZE = 2;
     static constexpr std::uint32_t LINE_HEADER_SIZE = 2;
-    /// A position behind all data.
+    /// A position after all data.
     static constexpr std::int64_t NOWHERE = std::int64_t{1} << 32;
 
     /// Adds the bytes that an option with `value` takes to `size`; false when it is too long to be written.
@@ -198,7 +198,7 @@ public:
 
     /// Goes back to the first option; whether there is one.
     bool firstOption() noexcept { return this->startAt(0); }
-    /// `PI_NO_DATA_FOUND` behind the last option, `PI_NOT_OK` when the current one has a type code of unknown size.
+    /// `PI_NO_DATA_FOUND` after the last option, `PI_NOT_OK` when the current one has a type code of unknown size.
     /// The current option stays in both cases.
     PI_Retcode nextOption() noexcept { return this->step(this->getArgumentCount()); }
 
@@ -270,7 +270,7 @@ public:
         return appendLine(line);
     }
 
-    /// Goes to the next line and its first option. `PI_NO_DATA_FOUND` behind the last line, and when the current line
+    /// Goes to the next line and its first option. `PI_NO_DATA_FOUND` after the last line, and when the current line
     /// can't be read to its end.
     PI_Retcode nextLine() noexcept {
         const std::int64_t header = endOfLine();
@@ -305,7 +305,7 @@ private:
         return position;
     }
 
-    std::int64_t m_firstOption = 0;  ///< The position behind the current line's header.
+    std::int64_t m_firstOption = 0;  ///< The position after the current line's header.
     std::int32_t m_optionCount = 0;
     std::int32_t m_linesRead = 0;
 };

@@ -61,7 +61,7 @@ public:
 protected:
     /// Null unless the header counts a segment and the varpart holds a segment header.
     RawSegment* firstRawSegment() const noexcept;
-    /// Null unless the varpart holds a segment header behind `segment`.
+    /// Null unless the varpart holds a segment header after `segment`.
     RawSegment* nextRawSegment(RawSegment* segment) const noexcept;
     /// Counts a new segment and returns its place; null at `MAX_SEGMENTS` or with less than `room` free.
     RawSegment* claimRawSegment(std::uint32_t room) noexcept;

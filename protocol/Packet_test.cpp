@@ -25,7 +25,7 @@ WireBytes sent(const Packet& packet) {
     return {start, start + packet.getLength()};
 }
 
-/// A request with one segment, in a used buffer that has `room` bytes behind the segment's header.
+/// A request with one segment, in a used buffer that has `room` bytes after the segment's header.
 struct Request {
     explicit Request(std::uint32_t room) : buffer(56 + room, 0xEE), packet(raw(buffer)) {
         packet.reset(buffer.size());

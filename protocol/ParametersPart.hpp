@@ -2,7 +2,7 @@
 //
 //     value = type code (1), the type's fixed number of bytes  |  type code (1), length indicator (1, 3 or 5), bytes
 //
-// A row grows behind the part's used length and becomes part of it only when it is committed, so that a row that
+// A row grows after the part's used length and becomes part of it only when it is committed, so that a row that
 // fails or doesn't fit leaves nothing behind:
 //
 //     | committed rows | closed values of this row | header | data of the open value |
@@ -22,7 +22,7 @@ namespace Communication::Protocol {
 /// Stands in `PARAMETER_SIZES` for a type whose values carry their length.
 inline constexpr std::uint8_t VARIABLE_SIZE = 0xFF;
 
-/// The bytes of a value behind its type code, for each code. NULL forms and unknown codes have none.
+/// The bytes of a value after its type code, for each code. NULL forms and unknown codes have none.
 inline constexpr std::array<std::uint8_t, 256> PARAMETER_SIZES = [] {
     using Type = DataTypeCodeEnum;
     std::array<std::uint8_t, 256> sizes{};
@@ -94,7 +94,7 @@ public:
         if (start + headerLength + length > getBufferSize()) [[unlikely]] {
             return PI_BUFFER_FULL;
         }
-        // The state first: behind a store of bytes the compiler would have to read it again.
+        // The state first: after a store of bytes the compiler would have to read it again.
         unsigned char* const header = data() + start;
         m_rowOffset += headerLength + static_cast<std::uint32_t>(length);
         header[0] = code;

@@ -94,7 +94,7 @@ public:
     /// The used length: bytes of data in use.
     std::uint32_t getBufferLength() const noexcept { return PartLayout::BufferLength::get(m_rawPart); }
     std::uint32_t getBufferSize() const noexcept { return PartLayout::BufferSize::get(m_rawPart); }
-    /// The room behind the used length.
+    /// The room after the used length.
     std::uint32_t freeBytes() const noexcept {
         const std::uint32_t size = getBufferSize();
         const std::uint32_t length = getBufferLength();
@@ -153,7 +153,7 @@ public:
         return isNull ? 1 : length + (longLengths && length > INT16_MAX ? 5 : LengthIndicator::sizeFor(length));
     }
 
-    /// The place behind the used length; null for a null view.
+    /// The place after the used length; null for a null view.
     unsigned char* getWriteData() const noexcept { return isValid() ? data() + getBufferLength() : nullptr; }
 
     // Reading. Offsets count from the start of the data.
@@ -179,7 +179,7 @@ public:
         return holds(offset, 0) ? data() + offset : nullptr;
     }
 
-    /// The data of the variable-length field at `cursor`, which moves behind it. Null with `NULL_LENGTH` for a NULL
+    /// The data of the variable-length field at `cursor`, which moves past it. Null with `NULL_LENGTH` for a NULL
     /// field; null with length 0, and the cursor unmoved, when there is no whole field.
     const unsigned char* getNextVariableLengthString(std::uint32_t& cursor, std::uint32_t& length) const noexcept {
         const std::uint8_t indicator = getInt1(cursor);

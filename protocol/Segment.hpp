@@ -65,7 +65,7 @@ protected:
     Segment(RawPacket* packet, RawSegment* segment, bool mayHoldOpenPart) noexcept
         : m_rawPacket(packet), m_rawSegment(segment), m_mayHoldOpenPart(mayHoldOpenPart) {}
 
-    /// Writes the header of a segment without parts, with zeros behind the kind, and counts it in the lengths.
+    /// Writes the header of a segment without parts, with zeros after the kind, and counts it in the lengths.
     void initHeader(SegmentKindEnum kind, std::uint32_t offset, std::int32_t number) noexcept;
     /// Why `AddPart` refused: `PI_TOO_MANY_PARTS`, or the result given for the case.
     PI_Retcode refusal(PI_Retcode withoutBuffer, PI_Retcode withoutRoom) const noexcept;

@@ -32,7 +32,7 @@ struct TransactionIdentifierInfo {
     std::int32_t formatID = 0;
     std::int32_t gtrid_length = 0;
     std::int32_t bqual_length = 0;
-    char data[128] = {};  ///< The global transaction id and, right behind it, the branch qualifier.
+    char data[128] = {};  ///< The global transaction id and, right after it, the branch qualifier.
 };
 static_assert(sizeof(TransactionIdentifierInfo) == 140);
 

@@ -10,7 +10,7 @@
 namespace testing {
 
 /// The bytes of pairs of hexadecimal digits, with or without blanks between them. The block is exactly as long as
-/// its bytes, so that the address sanitizer sees a read behind them.
+/// its bytes, so that the address sanitizer sees a read after them.
 inline std::vector<std::uint8_t> fromHex(std::string_view text) {
     std::vector<std::uint8_t> bytes;
     for (std::size_t at = 0; (at = text.find_first_not_of(' ', at)) != std::string_view::npos; at += 2) {

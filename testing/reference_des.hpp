@@ -9,7 +9,7 @@
 
 namespace testing {
 
-/// CBC with a zero vector under a key of 24 bytes. Bytes behind the last whole block are XORed with the encryption of
+/// CBC with a zero vector under a key of 24 bytes. Bytes after the last whole block are XORed with the encryption of
 /// that block's ciphertext.
 inline std::vector<std::uint8_t> outerCbc(const std::vector<std::uint8_t>& key, const std::vector<std::uint8_t>& input,
                                           bool encrypt = true) {

@@ -18,7 +18,7 @@ int main(int argc, char** argv) {
     for (const auto& entry : std::filesystem::directory_iterator(argv[1])) {
         std::ifstream file(entry.path(), std::ios::binary);
         std::vector<std::uint8_t> input(std::istreambuf_iterator<char>(file), {});
-        input.shrink_to_fit();  // so that the address sanitizer sees a read behind the end
+        input.shrink_to_fit();  // so that the address sanitizer sees a read after the end
         LLVMFuzzerTestOneInput(input.data(), input.size());
         ++replayed;
     }

@@ -27,7 +27,7 @@ protected:
 
     static void say(Corvane::Tracer& tracer, const std::string& text) { TRACE_LINE(tracer, SQL_INFO, text.c_str()); }
 
-    /// What stands in a trace file behind its last settings section.
+    /// What is in a trace file after its last settings section.
     std::string linesOf(const std::string& name) const {
         const std::string text = files.read(name);
         const std::size_t rule = text.rfind("\n---\n");

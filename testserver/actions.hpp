@@ -33,7 +33,7 @@ Action rollsBack();
 /// The parameter row with this index in the request, counted from 0, isn't run and has this error.
 Action failsRow(std::size_t index, ErrorEntry entry);
 
-/// The rows behind the first one that fails are neither run nor counted.
+/// The rows after the first one that fails are neither run nor counted.
 Action stopsAtFirstFailure();
 
 /// The reply's RESULTSET has so many rows, and the attributes and bytes if they are given.

@@ -38,7 +38,7 @@ void append(Bytes& bytes, std::type_identity_t<Number> value) {
     bytes.append(digits, sizeof digits);
 }
 
-/// Appends `value` behind its length: one byte up to 245, else 246 and 16 bits, or 247 and 32 bits.
+/// Appends `value` after its length: one byte up to 245, else 246 and 16 bits, or 247 and 32 bits.
 void appendWithLength(Bytes& bytes, ByteView value);
 
 /// Stands in place of such a length for NULL.

@@ -83,7 +83,7 @@ struct Parameter {
     Mode mode = Mode::In;
     std::string name = {};
     Encryption encryption = {};
-    std::uint32_t word = 0;  ///< Of a table, the number of the entries behind it that are its columns.
+    std::uint32_t word = 0;  ///< Of a table, the number of the entries after it that are its columns.
     std::uint8_t options = kNullable;
 
     bool operator==(const Parameter&) const = default;

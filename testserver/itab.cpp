@@ -8,7 +8,7 @@
 namespace testserver {
 namespace {
 
-/// Offsets in a chunk's header. A segment has its offset, and behind that its size.
+/// Offsets in a chunk's header. A segment has its offset, and after that its size.
 namespace inHeader {
 constexpr std::size_t rows = 0;
 constexpr std::size_t boxesAreComplete = 4;

@@ -15,7 +15,7 @@ constexpr std::size_t kLongestRun = 253;
 /// By their codes.
 constexpr ByteView kFillWords[] = {{"\0\0\0\0", kWord}, {" \0\0\0", kWord}, {"\0\0 \0", kWord}, {" \0 \0", kWord}};
 
-/// Appends elements of `size` bytes as they are, behind their count.
+/// Appends elements of `size` bytes as they are, after their count.
 void appendGroup(Bytes& stream, ByteView raw, std::size_t size) {
     for (; raw.size() > kLargestGroup * size; raw.remove_prefix(kLargestGroup * size)) {
         append<std::uint8_t>(stream, kGroupGoesOn);

@@ -19,7 +19,7 @@ enum class Ending {
     TimedOut,
     ClosedByRule,
     Disconnected,  ///< The client has sent DISCONNECT.
-    Unreadable,    ///< The client sent something behind which no further request can be found.
+    Unreadable,    ///< The client sent something after which no further request can be found.
     Stopped,
     Failed,  ///< The server itself, or a test's rule, has thrown; a complaint says what.
 };

@@ -48,7 +48,7 @@ KeyWork::Clause KeyWork::readClause(const std::string& sql, std::size_t start) {
     return {{fromHex(key.id), tokens[5].is("RANDOM")}, endOf(tokens[5])};
 }
 
-// The clause moves from behind a column's type to the front of it.
+// The clause moves from after a column's type to the front of it.
 void KeyWork::createTable() {
     std::string sql = m_call.sql;
     for (std::size_t start = 0; (start = sql.find(kClause)) != std::string::npos;) {

@@ -55,13 +55,13 @@ struct Landscape {
     /// Without any, no topology is sent and no distribution announced.
     Guarded<std::vector<Node>> nodes;
 
-    /// Pairs of a user and a cookie with its client's id behind it.
+    /// Pairs of a user and a cookie with its client's id after it.
     Guarded<std::set<std::pair<std::string, Bytes>>> cookies;
 
     /// By their tokens.
     Guarded<std::map<Bytes, std::shared_ptr<JoinedTransaction>>> transactions;
 
-    /// By the 140 bytes of their XIDs, which have zeros behind the branch qualifier.
+    /// By the 140 bytes of their XIDs, which have zeros after the branch qualifier.
     Guarded<std::map<Bytes, Branch>> branches;
 };
 

@@ -50,7 +50,7 @@ private:
         Place end;
         Place latest;  ///< Where the last READLOB began.
 
-        /// The place behind so many units, or the end.
+        /// The place after so many units, or the end.
         Place placeOf(std::uint64_t units, Place from) const;
         Excerpt piece(std::uint64_t offset, std::size_t size) const;
         std::uint8_t optionsOf(std::uint64_t offset, std::size_t size) const;

@@ -9,7 +9,7 @@ bool isText(OptionType type) {
     return type == OptionType::String || type == OptionType::NString || type == OptionType::BString;
 }
 
-/// The width of the number behind the type byte: the value, or a text's length. 0 for an unknown type.
+/// The width of the number after the type byte: the value, or a text's length. 0 for an unknown type.
 std::size_t numberWidth(OptionType type) {
     switch (type) {
     case OptionType::TinyInt:

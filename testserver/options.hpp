@@ -43,7 +43,7 @@ Options decodeOptions(ByteView data, std::size_t offset, Findings& findings);
 /// The first option with this id, or null.
 const Option* findOption(const Options& options, std::uint8_t id);
 
-/// Puts `option` in place of the first one with its id, or else behind all.
+/// Puts `option` in place of the first one with its id, or else after all.
 void setOption(Options& options, const Option& option);
 
 std::vector<int> idsOf(const Options& options);

@@ -86,7 +86,7 @@ struct Reply {
     Bytes encode() const;
 };
 
-/// The LZ4 block of all that stands behind the packet's first segment header.
+/// The LZ4 block of all that is after the packet's first segment header.
 Bytes compressBody(ByteView packet);
 
 /// The packet with `block` in place of that body, and marked as compressed.

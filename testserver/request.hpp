@@ -30,7 +30,7 @@ enum class Fate { NotExecuted, Executed, Committed, RolledBack };
 struct Field {
     std::uint8_t typeCode = 0;    ///< From 128 on a NULL.
     std::uint8_t lengthSize = 0;  ///< The bytes that its length took: 1, 3 or 5, and 0 for a type of fixed size.
-    Bytes bytes;                  ///< Behind type code and length; of a LOB, its descriptor.
+    Bytes bytes;                  ///< After type code and length; of a LOB, its descriptor.
     Bytes lob = {};               ///< All data of a LOB, once its row has run.
     std::uint64_t lobSize = 0;
     std::uint64_t lobChecksum = 0;  ///< Only when the statement's definition asks for it.

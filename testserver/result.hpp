@@ -15,7 +15,7 @@ struct Chunk {
     std::optional<Bytes> raw = {};  ///< Sent in place of the result's rows; `rows` is then only the count.
 };
 
-/// Values one behind the other in one block of memory.
+/// Values one after the other in one block of memory.
 class Values {
 public:
     Values() = default;

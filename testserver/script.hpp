@@ -101,7 +101,7 @@ public:
     static When sql(std::string text);
     static When sql(MessageType type, std::string text);
 
-    /// Every request behind the info exchange, but for a session's idle PING, which comes when it likes.
+    /// Every request after the info exchange, but for a session's idle PING, which comes when it likes.
     static When anyRequest();
 
     /// The same requests from the n-th on, counted from 1 since the rule was added.

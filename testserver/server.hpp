@@ -24,7 +24,7 @@ public:
     /// Host and port as a client is given them: "127.0.0.1:30015", "[::1]:30015".
     std::string address() const;
 
-    /// Adds a rule behind the others. The first rule that is for a request acts on its answer.
+    /// Adds a rule after the others. The first rule that is for a request acts on its answer.
     template <class... Actions>
     void once(const When& when, Actions... actions) {
         m_shared.script.add(when, Script::Use::Once, {Action(std::move(actions))...});

@@ -59,7 +59,7 @@ struct ReplyForms {
     /// the 8 bytes that count from 1.
     std::vector<std::size_t> sequenceSizes = {};
 
-    /// The ids of several results stand in one RESULTSETID part, and all their rows behind it.
+    /// The ids of several results stand in one RESULTSETID part, and all their rows after it.
     bool joinsResultIds = false;
 
     /// The rows of an only result stand in front of its id.

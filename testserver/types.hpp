@@ -21,7 +21,7 @@ bool isLob(TypeCode code);
 
 // ---- Parameters
 
-/// The size of a field behind its type code: 0 when a length stands there, nothing when no field has this code.
+/// The size of a field after its type code: 0 when a length stands there, nothing when no field has this code.
 std::optional<std::size_t> fieldSize(TypeCode code);
 
 /// Whether a field with this code may be sent for the parameter.

@@ -212,7 +212,7 @@ inline constexpr std::size_t kPacketHeaderSize = 32;
 inline constexpr std::size_t kSegmentHeaderSize = 24;
 inline constexpr std::size_t kLargestVarpart = std::size_t{64} << 20;
 
-/// The packet option which says that all behind the first segment header is one LZ4 block.
+/// The packet option which says that all after the first segment header is one LZ4 block.
 inline constexpr std::uint8_t kCompressed = 2;
 
 /// The packet option by which a request offers a reattach, and a reply asks for one.

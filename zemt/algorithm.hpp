@@ -137,7 +137,7 @@ T* uninitialized_copy(Iterator first, Iterator last, T* target, allocator& memor
     return copies.release();
 }
 
-/// Moves the elements that differ from `value` forward and returns their end. What lies behind it stays as it was.
+/// Moves the elements that differ from `value` forward and returns their end. What lies after it stays as it was.
 template <class Iterator, class T>
 Iterator remove(Iterator first, Iterator last, const T& value) {
     Iterator kept = first;

@@ -31,7 +31,7 @@ public:
     constexpr std::uint64_t low() const noexcept { return low_; }
 
     /// Writes the text form in upper case, whatever the stream's format, which stays as it is. When the 52 bits
-    /// behind the second group are milliseconds since 1970 within the calendar, they are shown as date and time:
+    /// after the second group are milliseconds since 1970 within the calendar, they are shown as date and time:
     /// HHHHHHHH-HHHH-YYYYMMDD-hhmmss-LLLLLLLLLL. That form can't be read back.
     void print(ostream& stream) const;
 

@@ -29,9 +29,9 @@ public:
     basic_istream& getline(Char* line, streamsize size, Char delimiter = Char('\n'));
 
     /// Skips up to `count` characters; the largest `streamsize` means no limit. Sets `eofbit` when the input ends,
-    /// and for a count above 1 also when it ends right behind them.
+    /// and for a count above 1 also when it ends right after them.
     basic_istream& ignore(streamsize count = 1);
-    /// The same, but stops behind the delimiter, which is a character's unsigned value.
+    /// The same, but stops after the delimiter, which is a character's unsigned value.
     basic_istream& ignore(streamsize count, int_type delimiter);
 
     /// Reads exactly `count` characters; fewer give `eofbit` and `failbit`.

@@ -28,7 +28,7 @@ public:
         virtual bool write_literal(const char* text, std::size_t length) noexcept;
     };
 
-    /// Keeps `name` as a pointer and copies the value behind the object. A parameter with `replace` set wins over an
+    /// Keeps `name` as a pointer and copies the value after the object. A parameter with `replace` set wins over an
     /// earlier one of the same name without it.
     void init(const char* name, const char* value, std::uint32_t valueLength, bool replace) noexcept;
 
@@ -62,7 +62,7 @@ private:
 /// parameters, so two threads must not expand the same message at once.
 class message_node {
 public:
-    /// Copies the text behind the object; a null text gives `length` blanks.
+    /// Copies the text after the object; a null text gives `length` blanks.
     void init(const char* text, std::size_t length) noexcept;
 
     /// Appends a parameter; false when there is no memory for it.
@@ -83,7 +83,7 @@ public:
     const char* text() const noexcept { return reinterpret_cast<const char*>(this + 1); }
     const msg_parameter* first_param() const noexcept { return first_; }
 
-    /// The room that a text of `length` characters takes behind the object.
+    /// The room that a text of `length` characters takes after the object.
     static constexpr std::size_t text_room(std::size_t length) noexcept { return (length & ~std::size_t{7}) + 8; }
 
 private:

@@ -10,7 +10,7 @@
 namespace zemtc {
 
 /// Reads or writes one of the process's standard files, past the C library's buffers. Output goes line by line, each
-/// line behind the text of `getStandardPrefix` and a tab when a prefix hook is installed. A zero character discards
+/// line after the text of `getStandardPrefix` and a tab when a prefix hook is installed. A zero character discards
 /// itself and what waits of its line. After a failed write only what is unwritten stays in the buffer. The destructor
 /// doesn't flush. No lock.
 class std_streambuf : public basic_streambuf<char> {

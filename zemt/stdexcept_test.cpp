@@ -149,7 +149,7 @@ TEST_F(Record, ARegexErrorCarriesItsType) {
     const string record = stream.rdbuf()->str(heap);  // empties the stream
     EXPECT_EQ(record.view(), std::string_view("\xFA\xCE\x00\x14\0\0\0\x05\xFA\xCA\xDE\x01", 12));
 
-    stream.write(record.data() + 4, 8);  // the creator starts behind the type word
+    stream.write(record.data() + 4, 8);  // the creator starts after the type word
     EXPECT_EQ(dynamic_cast<regex_error&>(*regex_error::creator(stream, heap)).code(), regex_constants::error_paren);
 }
 

@@ -48,7 +48,7 @@ public:
     int_type sgetc() { return gptr_ < egptr_ ? Traits::to_int_type(*gptr_) : underflow(); }
     /// Reads the next character.
     int_type sbumpc() { return gptr_ < egptr_ ? Traits::to_int_type(*gptr_++) : uflow(); }
-    /// Skips one character and looks at the one behind it.
+    /// Skips one character and looks at the one after it.
     int_type snextc() { return sbumpc() == Traits::eof() ? Traits::eof() : sgetc(); }
     /// Skips one character.
     void stossc() { sbumpc(); }

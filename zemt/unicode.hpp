@@ -4,7 +4,7 @@
 // not checked, overlong forms and surrogates pass (so CESU-8 does too). Check input from outside before it gets here.
 //
 // Every routine converts whole characters until the source ends, the destination is full or a character is bad, and
-// always reports how far it got: `sourceAt` is the first unit not converted, `destAt` lies behind the last unit
+// always reports how far it got: `sourceAt` is the first unit not converted, `destAt` lies after the last unit
 // written. Nothing allocates, throws or keeps state.
 #pragma once
 

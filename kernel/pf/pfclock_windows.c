@@ -27,7 +27,7 @@ static uint64_t readTimeStampCounter(void) {
     return __builtin_ia32_rdtsc();
 }
 
-/// Moves the thread to a processor; true when the counter there is not behind the `last` reading.
+/// Moves the thread to a processor; true when the counter there is not after the `last` reading.
 static bool advancesOn(DWORD_PTR processor, uint64_t* last) {
     const uint64_t before = *last;
     const bool moved = SetThreadAffinityMask(GetCurrentThread(), processor) != 0;

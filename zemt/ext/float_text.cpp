@@ -46,7 +46,7 @@ std::int64_t readExponent(const char* text) {
 /// Converts any unsigned number of the grammar, whatever its length and range.
 ///
 /// The number is rewritten as "DIGITSeEXPONENT": without a point, the C library reads it alike in every locale. No
-/// midpoint of two neighbouring values has more than `maxDigits` significant digits, so of the digits behind these it
+/// midpoint of two neighbouring values has more than `maxDigits` significant digits, so of the digits after these it
 /// only matters whether any is not zero.
 template <class Float>
 Float zemtATiDT(const char* text) {

@@ -19,7 +19,7 @@ constexpr double infinity = std::numeric_limits<double>::infinity();
 constexpr double quiet_nan = std::numeric_limits<double>::quiet_NaN();
 
 TEST(Strtod, ReadsItsGrammarExactlyAndLeavesErrnoAlone) {
-    // Halfway between 1 and the next double: any digit behind it, however far, decides.
+    // Halfway between 1 and the next double: any digit after it, however far, decides.
     const std::string midpoint = "1.00000000000000011102230246251565404236316680908203125" + std::string(2000, '0');
     const std::pair<std::string, double> rows[] = {
         {"1.5e3", 1500},

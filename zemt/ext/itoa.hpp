@@ -123,7 +123,7 @@ constexpr unsigned alphanumericValue(Char c) noexcept {
 
 }  // namespace impl
 
-/// Writes `value` at the start of `window` and moves the window's end behind the last character written.
+/// Writes `value` at the start of `window` and moves the window's end past the last character written.
 /// Raises the bad-data error for a base outside 2 to 36, and `out_of_range` when the text exceeds the window. A text
 /// that exceeds `width` is `out_of_range` in the bases 8, 10 and 16, bad data in the others. The end then stays.
 template <std::integral T>

@@ -102,7 +102,7 @@ public:
     /// From whole seconds since 1970-01-01 00:00:00.
     explicit time_stamp(std::uint64_t seconds);
 
-    /// Reads 2020-03-15 12:34:56 (with any separators behind the first), 20200315123456, 20200315-123456, or
+    /// Reads 2020-03-15 12:34:56 (with any separators after the first), 20200315123456, 20200315-123456, or
     /// 15.03.2020 or 03/15/2020 with an optional time of day. Fractions of a second are not read.
     explicit time_stamp(const char* text);
 

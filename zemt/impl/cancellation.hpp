@@ -2,7 +2,7 @@
 
 namespace zemtc::impl {
 
-/// Within its scope the calling thread is not cancelled; a request waits for the first cancellation point behind it.
+/// Within its scope the calling thread is not cancelled; a request waits for the first cancellation point after it.
 class DeferredCancellation {
 public:
     DeferredCancellation() noexcept;

@@ -49,7 +49,7 @@ private:
 };
 
 /// Writes 0.`digits` times 10^`point` as "1.23e+8" or, when `point` is not above 0, as "0.123e-3", with `places` digits
-/// behind the point and a terminator, and returns `buffer`. A short buffer loses digits, never the exponent; returns
+/// after the point and a terminator, and returns `buffer`. A short buffer loses digits, never the exponent; returns
 /// null when there is no room for that and one significant digit.
 inline char* writeExponentForm(std::string_view sign, std::string_view digits, int point, std::size_t places,
                                char* buffer, std::size_t length) noexcept {

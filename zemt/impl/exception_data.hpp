@@ -27,7 +27,7 @@ public:
     exception_data* next() const noexcept { return next_.load(std::memory_order_acquire); }
     allocator& get_allocator() const noexcept { return *allocator_; }
 
-    /// Adds a message behind the last one; null without memory.
+    /// Adds a message after the last one; null without memory.
     exception_node* append_node(const char* file, int line, int number, const char* text) noexcept;
 
     /// Puts `other` at the end of this chain; false when it is in a chain already or leads back to this block.

@@ -43,7 +43,7 @@ public:
     /// 0 for anything but a regular file.
     streamoff file_size() const noexcept;
 
-    /// Maps a window read-only and moves the file offset behind it; null on failure. `offset` is a multiple of the
+    /// Maps a window read-only and moves the file offset past it; null on failure. `offset` is a multiple of the
     /// page size.
     char* mmap(streamoff offset, streamsize length) const noexcept;
     static void unmap(char* window, streamsize length) noexcept;

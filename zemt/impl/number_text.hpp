@@ -57,7 +57,7 @@ std::size_t writeFloat(basic_string<char>& text, IosFmtflags flags, int precisio
 std::size_t writeFloat(basic_string<char>& text, IosFmtflags flags, int precision, long double value);
 
 /// Puts `separator` between the digit groups of [first, last) and returns the new length; the array must have room.
-/// A leading `plus` or `minus` and `baseChars` characters behind it are no digits. `grouping` holds the group sizes
+/// A leading `plus` or `minus` and `baseChars` characters after it are no digits. `grouping` holds the group sizes
 /// from the right; the last one repeats, and 0 or 255 ends the grouping. For `char` and `wchar_t`.
 template <class Char>
 std::ptrdiff_t insertGrouping(Char* first, Char* last, const basic_string<char>& grouping, Char separator, Char plus,

@@ -148,7 +148,7 @@ void basic_string<Char, Traits>::resize(size_type count, Char fill) {
 template <class Char, class Traits>
 void basic_string<Char, Traits>::raw_resize(size_type count, bool shrink) {
     this->check_writable_();
-    // What stands behind the end of a shared text is not this string's to take.
+    // What is after the end of a shared text is not this string's to take.
     if (shrink && count <= base::inline_capacity && (count <= this->size() || this->use_count() <= 1)) {
         this->tidy_(count);
     } else if (count <= this->size()) {

@@ -178,7 +178,7 @@ void string_base<Char, Traits>::replace_(size_type pos, size_type count, size_ty
         open_gap_(pos + source_count, count - source_count, 0);
         return;
     }
-    // Opening the gap shifts whatever part of the source lies behind the replaced characters.
+    // Opening the gap shifts whatever part of the source lies after the replaced characters.
     Char* text = open_gap_(pos, count, source_count) - pos;
     const size_type unmoved = source < pos + count ? std::min(pos + count - source, source_count) : 0;
     Traits::move(text + pos, text + source, unmoved);

@@ -1,4 +1,4 @@
-// A server that replies anything. The input is its replies, each behind one byte of length. Whatever they are, it
+// A server that replies anything. The input is its replies, each after one byte of length. Whatever they are, it
 // doesn't pass for one that knows the password, and the password shows in no request, error text or trace line.
 
 #include <algorithm>

@@ -7,7 +7,7 @@
 namespace Authentication::Client {
 
 /// The logon by certificate. The client signs the DER of its certificate, that of the chain and the server's nonce, one
-/// behind the other. Nothing in them names the server, which can therefore relay the logon to another.
+/// after the other. Nothing in them names the server, which can therefore relay the logon to another.
 ///
 ///     AUTHENTICATE   name, an empty parameter
 ///     reply          name, nonce

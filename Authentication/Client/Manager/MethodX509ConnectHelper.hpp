@@ -22,7 +22,7 @@ public:
     /// Throws `zemtc::runtime_error` once a store is loaded.
     void setProvider(Crypto::Provider::Provider* provider);
 
-    /// Loads a store that has a private key and, behind it, a certificate that is valid now. The password may be null.
+    /// Loads a store that has a private key and, after it, a certificate that is valid now. The password may be null.
     /// After a failure the former store stays. Throws only for a lack of memory.
     bool setKeyStore(const char* keyStore, const char* password);
     const Crypto::X509::CertificateStoreHndl& getCertificateStore() const noexcept { return m_store; }

@@ -1,5 +1,5 @@
 // A server that replies anything to a logon by LDAP, certificate, token or cookie. The input's first byte chooses the
-// logon; then come the replies, each behind two bytes of length, low byte first. In a reply, 64 letters N stand for
+// logon; then come the replies, each after two bytes of length, low byte first. In a reply, 64 letters N stand for
 // the client's nonce. The secret shows in no error text or trace line, and in no request but a token's first.
 
 #include <algorithm>

@@ -66,7 +66,7 @@ protected:
     bool setErrorStatus(EvalStatus& status, const char* message);
     /// Traces the message, then `setErrorStatus`.
     bool fail(EvalStatus& status, const char* message);
-    /// The same, with a number behind the message in the trace.
+    /// The same, with a number after the message in the trace.
     bool fail(EvalStatus& status, const char* message, std::int64_t detail);
 
 private:

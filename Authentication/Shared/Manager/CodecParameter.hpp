@@ -98,7 +98,7 @@ public:
     /// Replaces the content of `out`, in which no value may lie. A collection that breaks a limit raises a
     /// `zemtc::exception` and leaves `out` as it was.
     void assignTo(Crypto::Buffer& out) const;
-    /// The same, but traces that exception behind `failureText` and returns false. Lack of memory still raises.
+    /// The same, but traces that exception after `failureText` and returns false. Lack of memory still raises.
     [[nodiscard]] bool tryAssignTo(Crypto::Buffer& out, const char* failureText) const;
 
 private:

@@ -66,7 +66,7 @@ bool isReadable(const void* data, std::size_t length) {
     return true;
 }
 
-/// Appends the parameter at `position` and moves behind it.
+/// Appends the parameter at `position` and moves past it.
 bool readParameter(const std::uint8_t* begin, const std::uint8_t*& position, const std::uint8_t* end,
                    CodecParameters& parameters) {
     const std::size_t index = parameters.size();

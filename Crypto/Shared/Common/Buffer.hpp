@@ -15,7 +15,7 @@ class ReferenceBuffer;
 
 /// Storage with a capacity, whose first `size_used()` bytes are the content. One thread at a time uses a buffer.
 ///
-/// The capacity is part of the behaviour: the random fills work on the room behind the used bytes, so a buffer never
+/// The capacity is part of the behaviour: the random fills work on the room after the used bytes, so a buffer never
 /// grows by more than was asked for. Failures are `zemtc` exceptions; writing to a view raises `zemtc::null_pointer`.
 class Buffer {
 public:
@@ -100,7 +100,7 @@ public:
     /// The CRC-32 continued from 0xFFFFFFFF, not from the usual 0; 0 for an empty buffer.
     std::uint32_t crc32() const noexcept;
 
-    // These fill the room behind the used bytes and mark it used. For n random bytes, `resize(n, false, true)` first.
+    // These fill the room after the used bytes and mark it used. For n random bytes, `resize(n, false, true)` first.
 
     /// From the built-in provider.
     void randomFill();

@@ -98,7 +98,7 @@ void computeHash(const Buffer& data, Buffer& digest, Provider::HashType type);
 void computeHash(std::string_view text, zemtc::string& hex);
 
 /// Compares `count` characters in a time that depends on `count` alone. Returns true only when they are equal, neither
-/// text ends within them, and `right` goes on behind them.
+/// text ends within them, and `right` goes on after them.
 bool safe_strncmp(const char* left, const char* right, std::size_t count) noexcept;
 
 }  // namespace CryptoUtil

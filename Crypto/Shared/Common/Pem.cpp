@@ -98,7 +98,7 @@ string_view blockAt(string_view text, std::size_t start, string_view endMarker) 
     return end != NOWHERE ? text.substr(start, end + endMarker.size() - start) : string_view();
 }
 
-/// The search goes on `gap` characters behind each block.
+/// The search goes on `gap` characters after each block.
 void appendBlocks(string_view text, const Markers& markers, std::size_t gap, PEMBlocks& blocks) {
     for (std::size_t position = 0;;) {
         const std::size_t start = text.find(markers.begin, position);
@@ -156,7 +156,7 @@ struct EncryptionHeader {
     string_view dekInfo;
 };
 
-/// Reads `name` and the word behind it, and moves `position` past both. Returns nothing for another name.
+/// Reads `name` and the word after it, and moves `position` past both. Returns nothing for another name.
 string_view readHeaderField(string_view text, std::size_t& position, string_view name) noexcept {
     const auto skipSpace = [&] { position = std::min(text.find_first_not_of(WHITE_SPACE, position), text.size()); };
     skipSpace();

@@ -19,7 +19,7 @@ public:
     virtual std::size_t final(std::uint8_t* out, std::size_t room) = 0;
 
     void update(const Buffer& data) { update(data.get(), data.size_used()); }
-    /// Writes the digest behind the used bytes, where the caller has reserved `getLength()` bytes, and marks it used.
+    /// Writes the digest after the used bytes, where the caller has reserved `getLength()` bytes, and marks it used.
     void final(Buffer& out);
 
     /// The size of the digest in bytes. Raises `zemtc::runtime_error` for an unknown hash type.

@@ -34,8 +34,8 @@ void checkArguments(const Buffer& salt, std::size_t outputSize, std::size_t roun
 
 /// One block of the key: U1 ^ U2 ^ ..., where each U is the HMAC of the one before.
 ///
-/// Both hashes of such an HMAC take a block of padded key and then a digest. The states behind the key blocks are the
-/// same in every round, and so is the padding behind the digest, which leaves two compressions a round.
+/// Both hashes of such an HMAC take a block of padded key and then a digest. The states after the key blocks are the
+/// same in every round, and so is the padding after the digest, which leaves two compressions a round.
 class KeyBlock {
 public:
     /// `salted` has taken in the key and the salt.

@@ -26,7 +26,7 @@ public:
     bool empty() const noexcept { return m_names.empty(); }
     bool contains(const void* name, std::uint8_t length) const noexcept;
 
-    /// Replaces the content of `out` by the wire form: each name behind a byte with its length.
+    /// Replaces the content of `out` by the wire form: each name after a byte with its length.
     void writeTo(Buffer& out) const;
 
     /// Returns the first name of a client's list in wire form that this list has too, as a part of `offered`; null and

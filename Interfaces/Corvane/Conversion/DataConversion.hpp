@@ -28,7 +28,7 @@ public:
     static OutputConverter findConverter(Communication::Protocol::DataTypeCodeEnum type, Corvane_HostType hostType,
                                          std::int32_t dataFormatVersion) noexcept;
 
-    /// Returns CORVANE_OK, CORVANE_DATA_TRUNC, or CORVANE_NO_DATA_FOUND for a start behind the value. Throws
+    /// Returns CORVANE_OK, CORVANE_DATA_TRUNC, or CORVANE_NO_DATA_FOUND for a start after the value. Throws
     /// `OutputConversionException`.
     static Corvane_Retcode convertDatabaseToHostValue(Communication::Protocol::DataTypeCodeEnum type,
                                                       const DatabaseValue& value, Corvane_HostType hostType,

@@ -157,7 +157,7 @@ public:
     /// Finds the shape of a DECIMAL host in its length or else in its indicator. The PACKED hosts have a shape of their
     /// own; with `checksPackedLength` their buffer must hold it, and a shape in their length overrides it.
     PackedTarget checkIndicatorAndLength(bool checksPackedLength) const;
-    /// Writes a packed decimal. Digits behind the scale are cut, which is reported unless `ignoresDroppedDigits`.
+    /// Writes a packed decimal. Digits after the scale are cut, which is reported unless `ignoresDroppedDigits`.
     Corvane_Retcode translateDecimalOutputData(const Digits& digits, const PackedTarget& target,
                                                bool ignoresDroppedDigits = false) const;
 

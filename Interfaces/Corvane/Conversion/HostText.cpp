@@ -23,7 +23,7 @@ constexpr unsigned SURROGATE_LENGTH = 3;
 /// Returns the first byte that has its top bit set, or `end`.
 inline const std::uint8_t* skipSevenBit(const std::uint8_t* at, const std::uint8_t* end) noexcept {
     const auto left = [&] { return static_cast<std::size_t>(end - at); };
-    // Accented letters tend to come close together: whole blocks are tried only behind a long run without one.
+    // Accented letters tend to come close together: whole blocks are tried only after a long run without one.
     for (std::size_t words = 1; left() >= WORD; ++words) {
         if (const std::uint64_t top = zemtc::impl::loadLittleEndian<std::uint64_t>(at) & TOP_BITS; top != 0) {
             return at + std::countr_zero(top) / 8;
@@ -76,7 +76,7 @@ std::size_t measureUnits(const std::uint8_t* at, std::size_t count) noexcept {
     return size;
 }
 
-/// Returns the length of the sequence at `at`, or 0 unless it is complete and has continuation bytes behind its lead.
+/// Returns the length of the sequence at `at`, or 0 unless it is complete and has continuation bytes after its lead.
 inline unsigned sequenceLength(const std::uint8_t* at, const std::uint8_t* end) noexcept {
     if (at == end) {
         return 0;

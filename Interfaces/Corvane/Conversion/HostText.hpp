@@ -76,7 +76,7 @@ inline LengthResult findHostText(const BoundValue& value, TrailingBlanks blanks,
 bool isSevenBit(const unsigned char* bytes, std::size_t count) noexcept;
 
 /// Counts the characters of UTF-8, or with `joinsPairs` of CESU-8, by their first bytes. A stray continuation byte and
-/// a high surrogate without a sequence of three bytes behind it are counted, and end the count.
+/// a high surrogate without a sequence of three bytes after it are counted, and end the count.
 std::size_t countCharacters(const unsigned char* bytes, std::size_t count, bool joinsPairs) noexcept;
 
 /// A text that was measured and can be written as CESU-8. ASCII is read as Latin-1, UCS-2 unit by unit; a last unit

@@ -106,7 +106,7 @@ struct Parameter {
     long long* positions = nullptr;  ///< Of a result column; may be null.
     bool addressBound = false;
     bool terminate = true;
-    bool endsAtLength = false;  ///< Behind the bound length lies another row, or nothing. Each execution sets it.
+    bool endsAtLength = false;  ///< After the bound length lies another row, or nothing. Each execution sets it.
     bool lastRowLOB = false;    ///< In an array, no data of this large object goes with the rows.
 
 private:

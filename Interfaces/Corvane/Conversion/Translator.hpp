@@ -184,7 +184,7 @@ public:
     /// Returns false, with the error, for an encrypted column whose values nobody could read.
     bool checkCanBeEncrypted(ConnectionItem& item) const;
 
-    // The bytes behind the length prefix of an encrypted value: 0 and null for the prefix of a NULL or an invalid one.
+    // The bytes after the length prefix of an encrypted value: 0 and null for the prefix of a NULL or an invalid one.
     static std::uint32_t getEncryptedDataLength(const unsigned char* prefix) noexcept;
     static const unsigned char* getEncryptedData(const unsigned char* prefix) noexcept;
 
@@ -269,7 +269,7 @@ protected:
     const TranslatorFamily& family() const noexcept { return m_family; }
 
     // ---- What a family overrides. It is called only with the host types of its table, inside the frame of the
-    // operation and behind the value line. A number or structure has an address.
+    // operation and after the value line. A number or structure has an address.
 
     virtual Corvane_Retcode translateSigned(const InputValue& input, std::int64_t value) const;
     virtual Corvane_Retcode translateUnsigned(const InputValue& input, std::uint64_t value) const;

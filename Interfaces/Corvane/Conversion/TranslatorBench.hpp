@@ -13,7 +13,7 @@
 
 namespace testing {
 
-/// Inverts every byte, behind a vector of two bytes. That is "IV" when it is deterministic, and else counts.
+/// Inverts every byte, after a vector of two bytes. That is "IV" when it is deterministic, and else counts.
 class ToyCipher : public Corvane::ClientEncryption::Cipher {
 public:
     using IV = Corvane::ClientEncryption::CipherIV;

@@ -14,7 +14,7 @@
 
 namespace Corvane::Conversion {
 
-/// Host types that a family takes and traces alike. The names of the frames stand behind the family's prefix.
+/// Host types that a family takes and traces alike. The names of the frames come after the family's prefix.
 struct HostGroup {
     HostTypeSet hostTypes;
     const char* addInputData = nullptr;              ///< Null for no frame.

@@ -17,7 +17,7 @@
 
 namespace testing {
 
-/// A value and its binding. The bytes are exactly as long as given, so that the address sanitizer sees a read behind
+/// A value and its binding. The bytes are exactly as long as given, so that the address sanitizer sees a read after
 /// them.
 struct HostInput {
     /// With its length as indicator.

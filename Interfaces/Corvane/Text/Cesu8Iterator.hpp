@@ -81,7 +81,7 @@ private:
 
     char_iterator<N> m_current;
     char_iterator<N> m_end;
-    char_iterator<N> m_next;  ///< Behind the current character.
+    char_iterator<N> m_next;  ///< After the current character.
     std::uint8_t m_bytes[6]{};
     unsigned m_count = 0;  ///< Bytes of the current character; 0 at the end.
     unsigned m_index = 0;

@@ -36,7 +36,7 @@ std::size_t utf8ByteLength(char_encoding encoding, const void* text, std::size_t
 std::size_t cesu8ByteLength(char_encoding encoding, const void* text, std::size_t byteLength);
 
 /// Returns where the character begins to which the byte at `offset` belongs, in UTF-8 or CESU-8, where it may be a pair
-/// of surrogates. Text that is cut there doesn't end in half a character. Behind the text it is the text's length.
+/// of surrogates. Text that is cut there doesn't end in half a character. After the text it is the text's length.
 std::size_t startOfCharacter(std::string_view text, std::size_t offset) noexcept;
 
 /// Characters of a zero-terminated text in UTF-8 (N = 4) or CESU-8 (N = 5), as `char_iterator<N>` steps over them.

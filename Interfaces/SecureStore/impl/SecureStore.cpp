@@ -88,7 +88,7 @@ private:
         if (!m_locked) {
             return false;
         }
-        // The search for a record that isn't there runs into any damage behind the key, which must not cost the key.
+        // The search for a record that isn't there runs into any damage after the key, which must not cost the key.
         if (need == Optional && get.rc() == QSEC_PLIMSEC_RC_FILE_CORRUPTION) {
             return true;
         }

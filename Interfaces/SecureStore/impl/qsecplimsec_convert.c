@@ -148,7 +148,7 @@ static int scanFile(const char* path, Conversion* conversion, long* tornAt) {
     return rc;
 }
 
-/// Reads everything as the conversion will. Damage must stop it now: all that stands behind would be lost.
+/// Reads everything as the conversion will. Damage must stop it now: all that is after would be lost.
 static int rehearse(Conversion* conversion) {
     const size_t formerMessages = strlen(qsecplimsec_errorText());
     int rc = qsecplimsec_getKeyFromKeyfile(&conversion->currentKey);

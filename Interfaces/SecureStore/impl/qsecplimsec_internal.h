@@ -15,7 +15,7 @@ extern "C" {
 
 enum { QSECPLIMSEC_ALLOC_DATA = 0, QSECPLIMSEC_ALLOC_TEXT = 1 };
 
-/// Zeros, `textSize` of them for a text and `dataSize` otherwise, and one spare byte behind them: "X" or the guard.
+/// Zeros, `textSize` of them for a text and `dataSize` otherwise, and one spare byte after them: "X" or the guard.
 void* qsecplimsec_alloc(int kind, size_t dataSize, size_t textSize);
 void* qsecplimsec_allocData(size_t size);
 /// Null for null, and when memory runs out.
@@ -161,7 +161,7 @@ int qsecplimsec_genericLooper(FILE* dataFile, void* context, qsecplimsecCallback
 
 enum { QSECPLIMSEC_NOT_TORN = -1 };
 
-/// The same without debug lines and size. When it stops at a broken frame behind which no other record begins, as an
+/// The same without debug lines and size. When it stops at a broken frame after which no other record begins, as an
 /// interrupted append leaves it, `tornAt` receives its offset.
 int qsecplimsec_scanToTornRecord(FILE* dataFile, void* context, qsecplimsecCallback callback, long* tornAt);
 
@@ -172,7 +172,7 @@ int qsecplimsec_scanToTornRecord(FILE* dataFile, void* context, qsecplimsecCallb
 int qsecplimsec_readPayload(qsecplimsecScan* scan, const char* prematureEnd, uint8_t** payload);
 /// Reads, verifies and decodes the value.
 int qsecplimsec_readValue(qsecplimsecScan* scan, const qsecplimsecKey* key, qsecplimsecValue* value, int* keyKind);
-/// Fails for a deleted record whose length was damaged so that it covers the records behind it.
+/// Fails for a deleted record whose length was damaged so that it covers the records after it.
 int qsecplimsec_checkNothingIsHidden(qsecplimsecScan* scan);
 
 #ifdef __cplusplus

@@ -71,7 +71,7 @@ static void prepend(const char* characters, size_t length) {
     memcpy(textBuffer + textCapacity - textLength, characters, length);
 }
 
-/// Without memory the message is lost, and the return code has to speak for itself.
+/// When memory runs out the message is lost, and the return code has to speak for itself.
 static void addMessage(const char* format, va_list arguments) {
     static const char JOINT[] = " <-- ";
     va_list again;

@@ -1,6 +1,6 @@
 // The walk over the records of a data file.
 //
-// The file is read in large blocks, and its size is taken once behind each of them. So a reader without the lock still
+// The file is read in large blocks, and its size is taken once after each of them. So a reader without the lock still
 // notices a writer whose work it may have seen a part of.
 #include <errno.h>
 #include <limits.h>
@@ -59,7 +59,7 @@ static size_t readBytes(Reader* reader, void* buffer, size_t length) {
     return done;
 }
 
-/// Whether a preamble begins at `from` or behind it, and before `limit`. Moves the reader.
+/// Whether a preamble begins at `from` or after it, and before `limit`. Moves the reader.
 static bool findsPreamble(Reader* reader, long from, long limit) {
     enum { STEP = 4096, OVERLAP = PREAMBLE_SIZE - 1 };
     uint8_t piece[STEP + OVERLAP];
@@ -137,7 +137,7 @@ static int readHeaders(qsecplimsecScan* scan) {
     return QSEC_PLIMSEC_RC_OK;
 }
 
-/// Moves behind the record, if the file reaches that far. Only a size that is not known costs real seeks.
+/// Moves past the record, if the file reaches that far. Only a size that is not known costs real seeks.
 static int passRecord(qsecplimsecScan* scan) {
     Reader* const reader = scan->reader;
     const qsecplimsecDataHeader* const header = &scan->dataHeader;

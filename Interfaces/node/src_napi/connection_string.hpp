@@ -25,7 +25,7 @@ struct Attribute {
     std::string_view written;  ///< The value as it stands in the text, with its quotes or braces.
 };
 
-/// Reads the pair at the start of `text` and moves `text` behind it. False at the end, where a last pair without a
+/// Reads the pair at the start of `text` and moves `text` past it. False at the end, where a last pair without a
 /// value is dropped; false with an error for a malformed text and for a key that is too long.
 bool searchAttribute(std::string_view& text, Attribute& attribute, ErrorInfo& error);
 

@@ -17,7 +17,7 @@ namespace orvik_talvo_client_2_28_20 {
 /// Anything else gives the empty text.
 bool convertToString(const Napi::Value& value, std::string& result);
 
-/// A number or a numeric text, cut to 32 bits; anything else gives -1. A text with more behind its number stores the
+/// A number or a numeric text, cut to 32 bits; anything else gives -1. A text with more after its number stores the
 /// number but counts as not converted.
 bool convertToInt(const Napi::Value& value, std::int32_t& result);
 

@@ -11,7 +11,7 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-// Texts as numbers. A text is a number only as a whole: anything but white space behind it refuses it.
+// Texts as numbers. A text is a number only as a whole: anything but white space after it refuses it.
 
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 

@@ -79,7 +79,7 @@ void setParamValue(Parameter& parameter, Number value) {
     parameter.length = sizeof value;
 }
 
-/// Stores a text with a NUL behind it, which the length doesn't count. The type stays.
+/// Stores a text with a NUL after it, which the length doesn't count. The type stays.
 void setParamStringValue(Parameter& parameter, std::string_view text);
 
 void copyParameters(ParameterList& destination, const ParameterList& source);

@@ -5,7 +5,7 @@
 //     resultset_values.cpp   reading the current row
 //
 // A result is read in one of two modes. In single-value mode every value is a call of the C API in a work step. In
-// bound-column mode the fetches fill buffers of our own and a cache behind them, which the JavaScript thread reads.
+// bound-column mode the fetches fill buffers of our own and a cache after them, which the JavaScript thread reads.
 //
 // No lock guards those buffers. Only the JavaScript thread can start what changes them on a worker (`next`,
 // `nextResult`, closing), it raises a flag when it does, and it keeps off them until that flag is down again.

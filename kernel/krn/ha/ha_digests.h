@@ -1,5 +1,5 @@
 // MD5, SHA-1, SHA-256, SHA-384, SHA-512 and CRC-32 with the interfaces of their standards' reference code. ha.h offers
-// them behind one context.
+// them after one context.
 //
 // A state is reset, takes input any number of times, and gives its result, again and again if asked. The functions
 // return an `HA_DIGEST_` code and allocate nothing.

@@ -1,7 +1,7 @@
 // Buffers enciphered in place with DES and triple DES.
 //
 // A buffer has at least 8 bytes and keeps its length: CBC with a zero vector covers its whole blocks, and the 1 to 7
-// bytes behind them are XORed with the encryption of the last ciphertext block. Key bytes that are missing count as
+// bytes after them are XORed with the encryption of the last ciphertext block. Key bytes that are missing count as
 // zeros, surplus ones are ignored. Any thread may call these functions, but see `qsecPSetDefaultKey`.
 #pragma once
 

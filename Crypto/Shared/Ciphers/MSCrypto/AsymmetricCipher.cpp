@@ -61,7 +61,7 @@ void appendPEM(const char* label, const Buffer& der, Buffer& out) {
     CryptoUtil::formatPEMString(line.view(), out);
 }
 
-/// A structure of Windows, with all that it points to behind it.
+/// A structure of Windows, with all that it points to after it.
 class Decoded : zemtc::non_copyable {
 public:
     Decoded(const MSCryptoAPI& api, const char* structureType, const Buffer& der) {

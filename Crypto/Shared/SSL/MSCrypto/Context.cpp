@@ -19,7 +19,7 @@ const char* keyStoreNameOf(const Configuration& configuration, ContextType type)
 }
 
 /// Processes that start together take turns: a key takes seconds, and the next one in the same container would replace
-/// it, behind a certificate that is in use by then.
+/// it, after a certificate that is in use by then.
 void makeOwnCertificate(X509::CertificateStore& store) {
     constexpr DWORD PATIENCE = 60'000;
     const zemtc::impl::owned_handle mutex(::CreateMutexA(nullptr, FALSE, "talvo-client.ownCertificate"));

@@ -7,7 +7,7 @@
 namespace Crypto::SSL::OpenSSL {
 
 /// Receives the secrets of all handshakes of one OpenSSL context, from its construction to its destruction, and writes
-/// each behind a comment line. It must go before that context, whose address may be used again.
+/// each after a comment line. It must go before that context, whose address may be used again.
 ///
 /// The file is opened for each entry. The names "stdout" and "stderr", also as paths, are the standard streams, and
 /// "trace" is the diagnose trace, which otherwise never shows a secret.

@@ -53,7 +53,7 @@ void appendTime(zemtc::string& text, const ASN1_TIME* time, const Api& api) {
     text.append(printed).append(" (").append(time != nullptr ? textOf(time) : "").append(")");
 }
 
-/// Returns whether `later` doesn't lie behind `earlier`. One of the two is a certificate's `field`, the other null for
+/// Returns whether `later` doesn't lie after `earlier`. One of the two is a certificate's `field`, the other null for
 /// now.
 bool isNotAhead(const Api& api, const ASN1_TIME* earlier, const ASN1_TIME* later, const char* field,
                 const char* otherwise) {

@@ -156,7 +156,7 @@ struct CertificateStore::Content {
         bool hasKey;
     };
 
-    /// Returns the first certificate, provided that there is a key in front of it or behind it.
+    /// Returns the first certificate, provided that there is a key in front of it or after it.
     CertificateHndl findOwnCertificate() const {
         DIAGNOSE_TRACE(TRACE_CRYPTO, Debug) << "Search for private key and own certificate";
         CertificateHndl first;

@@ -22,7 +22,7 @@ public:
     static Handle createInstanceFromPEMString(const char* name, const char* pem, const char* password,
                                               std::uint32_t conversionFlags, zemtc::allocator& allocator);
 
-    /// Throws 301133 for a wrong password, 301136 without a key and 301120 without a certificate behind it.
+    /// Throws 301133 for a wrong password, 301136 without a key and 301120 without a certificate after it.
     void loadPrivateKeyAndOwnCertificate();
 
     const Buffer* getPassword() const override { return m_password.empty() ? nullptr : &m_password; }

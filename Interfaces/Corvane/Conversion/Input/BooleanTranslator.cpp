@@ -17,7 +17,7 @@ constexpr TranslatorFamily FAMILY = {
     .nullDataError = ErrorCode::ConversionBufferNull,
 };
 
-/// Returns whether `text` is a beginning of `word`, or the whole word with a zero byte and anything behind it.
+/// Returns whether `text` is a beginning of `word`, or the whole word with a zero byte and anything after it.
 bool matches(std::string_view text, std::string_view word) noexcept {
     if (text.size() > word.size() && text[word.size()] == '\0') {
         text = text.substr(0, word.size());

@@ -15,7 +15,7 @@ public:
     explicit HexadecimalText(const HostText& text) noexcept;
 
     bool isValid() const noexcept { return m_valid; }
-    /// The text behind its leading white space.
+    /// The text after its leading white space.
     const HostText& trimmed() const noexcept { return m_trimmed; }
 
     // For a valid text.

@@ -36,7 +36,7 @@ protected:
     [[gnu::cold]] Corvane_Retcode setNumberOutOfRangeError(const InputValue& input, const Decimal& value) const;
 };
 
-/// The groups of the integer and floating-point types, and behind them the one that only BOOLEAN has.
+/// The groups of the integer and floating-point types, and after them the one that only BOOLEAN has.
 // clang-format off
 inline constexpr HostGroup NUMBER_GROUPS[] = {
     {{CORVANE_HOSTTYPE_INT1},  "addInputData(INT)",           "convertDataToNaturalType(INT)",        "int_value"},

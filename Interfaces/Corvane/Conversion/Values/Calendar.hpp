@@ -77,7 +77,7 @@ constexpr bool isZeroTimestamp(const tagSQL_TIMESTAMP_STRUCT& stamp) noexcept {
 
 inline constexpr std::int64_t FIRST_JULIAN_DAY = 1721424;
 
-/// Returns how many days a valid date lies behind 0001-01-01. The ten days that October 1582 lacks count as the ten
+/// Returns how many days a valid date lies after 0001-01-01. The ten days that October 1582 lacks count as the ten
 /// that follow them.
 constexpr std::int64_t dayIndexOf(int year, int month, int day) noexcept {
     // A year begins in March, so that a leap day ends it.
@@ -88,7 +88,7 @@ constexpr std::int64_t dayIndexOf(int year, int month, int day) noexcept {
     return 1461 * years / 4 + 306 * months / 10 + day + 1720995 - skippedLeapDays - FIRST_JULIAN_DAY;
 }
 
-/// Returns the date that lies `dayIndex` days, less than 2^29, behind 0001-01-01.
+/// Returns the date that lies `dayIndex` days, less than 2^29, after 0001-01-01.
 constexpr CalendarDate convertDate(std::uint32_t dayIndex) noexcept {
     constexpr std::uint32_t FIRST_GREGORIAN_DAY = 2299161;
     const auto julianDay = static_cast<std::uint32_t>(dayIndex + FIRST_JULIAN_DAY);

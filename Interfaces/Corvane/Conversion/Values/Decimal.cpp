@@ -187,7 +187,7 @@ Corvane_Retcode Decimal::fromString(std::string_view text) noexcept {
         *this = ZERO;
         return CORVANE_OK;
     }
-    // Above the highest exponent, zeros behind the digits make up for it while there is room for them.
+    // Above the highest exponent, zeros after the digits make up for it while there is room for them.
     const std::int64_t power = digits.point() - kept;
     const std::int64_t zeros = std::max<std::int64_t>(power - MAX_EXPONENT, 0);
     const auto padded = Conversion::scaleByPowerOfTen(digits.leading(kept), zeros, POWERS_OF_TEN[MAX_DIGITS]);

@@ -39,7 +39,7 @@ public:
     /// Rounds to exactly 17 significant digits, ties to even. `failed` tells whether the value is no finite number.
     Decimal(double value, bool& failed) noexcept;
 
-    /// Rounds to exactly 7 places behind the point, ties to even. `failed` tells whether the value is no finite number
+    /// Rounds to exactly 7 places after the point, ties to even. `failed` tells whether the value is no finite number
     /// or needs more than 34 digits then.
     Decimal(float value, bool& failed) noexcept;
 

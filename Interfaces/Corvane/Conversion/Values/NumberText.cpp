@@ -11,7 +11,7 @@ bool isValidDecimalNumberString(std::string_view text) noexcept {
 
 template <std::floating_point Float>
 Float SignificantDigits::nearest() const noexcept {
-    // No midpoint between two doubles has more than 768 digits, so of the digits behind these it only matters whether
+    // No midpoint between two doubles has more than 768 digits, so of the digits after these it only matters whether
     // any is not zero.
     constexpr std::size_t DECIDING_DIGITS = 768;
     char text[DECIDING_DIGITS + 32];

@@ -29,7 +29,7 @@ struct ScannedNumber {
     bool negative = false;
     bool hasSeparator = false;
     bool blankBeforeExponent = false;
-    bool emptyExponent = false;   ///< The letter has no digits behind it.
+    bool emptyExponent = false;   ///< The letter has no digits after it.
     bool trailingBlanks = false;  ///< Blanks follow the last piece. The leading ones don't count.
 
     bool hasDigits() const noexcept { return !integerDigits.empty() || !fractionDigits.empty(); }

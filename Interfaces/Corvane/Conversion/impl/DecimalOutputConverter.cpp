@@ -49,7 +49,7 @@ public:
     std::int64_t count() const noexcept { return std::ssize(text); }
     std::string_view sign() const noexcept { return negative && !text.empty() ? "-" : ""; }
 
-    /// The digits at the places from `first` up to before `last`, counted from the first digit; zeros behind the last.
+    /// The digits at the places from `first` up to before `last`, counted from the first digit; zeros after the last.
     TextRun run(std::int64_t first, std::int64_t last) const noexcept {
         const std::int64_t start = std::clamp<std::int64_t>(first, 0, count());
         const std::int64_t end = std::clamp<std::int64_t>(last, start, count());

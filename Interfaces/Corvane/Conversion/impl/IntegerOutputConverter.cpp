@@ -1,4 +1,4 @@
-// Integers and BOOLEAN. An integer is a byte that is 0 for NULL, and behind any other its value.
+// Integers and BOOLEAN. An integer is a byte that is 0 for NULL, and after any other its value.
 #include "Interfaces/Corvane/Conversion/GenericOutputConverter.hpp"
 #include "Interfaces/Corvane/Conversion/PlainForm.hpp"
 #include "Interfaces/Corvane/Conversion/Values/SQLNumeric.hpp"

@@ -35,7 +35,7 @@ Character decode(ByteSpan text) noexcept {
 }
 
 /// Takes whole words of ASCII characters off the front, `most` bytes at most, and returns the number of bytes. Every
-/// piece of a long text walks over all that is before it, and counts all that is behind it.
+/// piece of a long text walks over all that is before it, and counts all that is after it.
 std::size_t skipSevenBitWords(ByteSpan& text, std::size_t most = SIZE_MAX) noexcept {
     const std::size_t limit = std::min(text.size(), most);
     std::size_t count = 0;
@@ -97,7 +97,7 @@ long long writtenBy(const GenericOutputConverter& out, const Transcoder& at) noe
     return at.target - static_cast<unsigned char*>(out.host().data);
 }
 
-/// With the option `terminate`, puts a zero unit behind `written` bytes; a buffer without room for it is cut short.
+/// With the option `terminate`, puts a zero unit after `written` bytes; a buffer without room for it is cut short.
 Corvane_Retcode finish(const GenericOutputConverter& out, long long written, long long unit, bool isWhole) {
     if (out.options().terminate) {
         if (out.bufferLength() < unit) {

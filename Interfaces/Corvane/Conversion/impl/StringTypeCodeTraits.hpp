@@ -14,7 +14,7 @@ using ByteSpan = std::span<const unsigned char>;
 /// In a word of text, the bits that no ASCII character has.
 inline constexpr std::uint64_t TOP_BITS = 0x8080808080808080;
 
-/// Returns the bytes behind the header, and nothing for NULL. Fails when the header claims more than there is.
+/// Returns the bytes after the header, and nothing for NULL. Fails when the header claims more than there is.
 inline std::optional<ByteSpan> readVariableValue(const GenericOutputConverter& out, const DatabaseValue& value) {
     using Communication::Protocol::LengthIndicator;
     if (!out.options().hasWireHeader) {
@@ -55,7 +55,7 @@ inline std::size_t copyRaw(const GenericOutputConverter& out, ByteSpan bytes) {
     return static_cast<std::size_t>(count);
 }
 
-/// Returns CESU-8 text from a position on, counted from 1; the empty text when that lies behind its end. Fails when
+/// Returns CESU-8 text from a position on, counted from 1; the empty text when that lies after its end. Fails when
 /// what it skips is malformed.
 ByteSpan advanceStringValueToPosition(const GenericOutputConverter& out, ByteSpan text, long long position);
 

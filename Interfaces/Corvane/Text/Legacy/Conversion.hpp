@@ -11,7 +11,7 @@ enum class ConversionResult : int {
     Ok = 0,
     SourceExhausted = 1,  ///< The source ends inside a character; the rest was converted.
     SourceCorrupted = 2,
-    TargetExhausted = 3,  ///< The output ends behind a whole character.
+    TargetExhausted = 3,  ///< The output ends after a whole character.
     NoRoomForTerminator = 4,
     SourceNotConvertible = 5,
     TargetNotUsable = 6,  ///< Not with this source.

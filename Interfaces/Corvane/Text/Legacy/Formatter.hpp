@@ -25,7 +25,7 @@ namespace support::legacy {
 
 /// Returns the bytes written without the terminator, or -1 for an invalid descriptor, a faulty directive, a string
 /// that can't be converted, or output that is cut. (A cut in the format's last plain run counts only in UTF-8 and
-/// CESU-8, a cut in trailing padding not at all.) The output is always terminated behind its last whole character,
+/// CESU-8, a cut in trailing padding not at all.) The output is always terminated after its last whole character,
 /// unless the buffer can't hold a terminator; a `size` of 0 returns 0.
 int sp77vsprintfUnicode(const tsp77encoding* encoding, void* buffer, std::size_t size, const char* format,
                         std::va_list arguments) noexcept;

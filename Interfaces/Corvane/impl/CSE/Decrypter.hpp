@@ -47,7 +47,7 @@ private:
     std::span<const unsigned char> inCesu8(std::span<const unsigned char> text);
 
     Plaintext m_plain;
-    unsigned char m_integer[9] = {};         ///< An integer behind its indicator byte.
+    unsigned char m_integer[9] = {};         ///< An integer after its indicator byte.
     InterfacesCommon::MemoryBuffer m_cesu8;  ///< A text that had to be converted.
     bool m_isNull = false;
     Conversion::DatabaseValue m_data;

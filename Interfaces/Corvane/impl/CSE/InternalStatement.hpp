@@ -16,7 +16,7 @@ struct OperationState {
     bool checkSession();
 
     Connection& connection;
-    /// The errors of the steps that have failed. The application gets them behind the operation's own.
+    /// The errors of the steps that have failed. The application gets them after the operation's own.
     Error causes;
     /// While the operation relies on the locks and modes of its session: an idle statement, which hears of a reconnect.
     Statement* sessionWitness = nullptr;
@@ -31,7 +31,7 @@ class InternalStatement {
 public:
     enum class Walk : bool { Stop, GoOn };
 
-    /// Without memory for the statement it doesn't `exist`, and neither runs nor prepares anything.
+    /// When memory runs out for the statement it doesn't `exist`, and neither runs nor prepares anything.
     explicit InternalStatement(OperationState& state);
     InternalStatement(const InternalStatement&) = delete;
     InternalStatement& operator=(const InternalStatement&) = delete;

@@ -1,4 +1,4 @@
-// What lies behind the exported handles. A storage holds its handle, so that one allocation makes both, and owns the
+// What is behind the exported handles. A storage holds its handle, so that one allocation makes both, and owns the
 // storages below it:
 //
 //     environment -> connections -> statements -> result sets, writers and readers of internal tables

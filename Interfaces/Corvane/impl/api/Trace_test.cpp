@@ -26,7 +26,7 @@ Settings serverSettings() {
     return settings;
 }
 
-/// Returns the bytes of all dumps in a trace, one behind the other.
+/// Returns the bytes of all dumps in a trace, one after the other.
 std::string dumpedBytes(const std::string& trace) {
     std::string bytes;
     std::istringstream lines(trace);

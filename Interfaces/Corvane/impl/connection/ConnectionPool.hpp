@@ -21,7 +21,7 @@ public:
 
     /// Returns the connection that came back last and is still connected, or null. It doesn't look at the time-out.
     Connection* retrievePooledConnection() noexcept;
-    /// Shrinks, and takes the connection over. Without memory it is destroyed at once.
+    /// Shrinks, and takes the connection over. When memory runs out it is destroyed at once.
     void returnPooledConnection(Connection& connection) noexcept;
 
     /// Destroys the connections that have been idle for too long, and those that are closed.

@@ -31,7 +31,7 @@ void appendNumber(EncodedString& key, unsigned long long number) {
     key.append(text, Encoding::Ascii, std::snprintf(text, sizeof text, "%llu:", number));
 }
 
-/// Appends a piece behind its length, so that no text can pass for the end of one piece and the start of the next.
+/// Appends a piece after its length, so that no text can pass for the end of one piece and the start of the next.
 void appendPiece(EncodedString& key, const EncodedString& piece) {
     EncodedString text(Encoding::CESU8, key.getAllocator(), /*secure=*/true);
     if (!text.append(piece)) {

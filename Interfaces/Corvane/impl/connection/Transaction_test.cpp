@@ -165,7 +165,7 @@ TEST(QuotedName, IsExactlyOneName) {
         {R"(""")", R"("""""""")"},
         {R"("A" "B")", R"("""A"" ""B""")"},
         {std::string_view("\"A\0B\"", 5), R"("""A")"},
-        // A lead byte must not take the quote behind it along, nor leave one of a pair alone.
+        // A lead byte must not take the quote after it along, nor leave one of a pair alone.
         {"\"A\xC3\"\" --\"", "\"\"\"A\""},
         {"A\xE2\" --", "A"},
     };

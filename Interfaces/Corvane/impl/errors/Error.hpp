@@ -91,7 +91,7 @@ public:
 
     /// The stored records, not to be changed; may be absent.
     List getErrorDetails() const noexcept;
-    /// The records behind the stored ones.
+    /// The records after the stored ones.
     std::size_t lostRecordCount() const noexcept;
 
     zemtc::allocator& getAllocator() const noexcept {
@@ -142,7 +142,7 @@ public:
                      const char* sqlState, const char* text, std::size_t textLength, Encoding encoding,
                      Tracer* tracer) noexcept;
 
-    /// Adds the records of `other`, lost ones too. Without memory, all records of this error are lost.
+    /// Adds the records of `other`, lost ones too. When memory runs out, all records of this error are lost.
     void add(const Error& other) noexcept;
 
     /// Adds `records`, with `keepLastAtEnd` before the record that is last so far. `onlyDowngradable` as for `concat`.
@@ -151,7 +151,7 @@ public:
     /// Takes copies of the records of `other`, and its position.
     void assign(const Error& other) noexcept;
 
-    /// Without memory for an empty list, one lost record is left.
+    /// When memory runs out for an empty list, one lost record is left.
     void clear() noexcept {
         if (m_recordCount != 0) [[unlikely]] {
             clearRecords();

@@ -24,7 +24,7 @@ struct ErrorDetails {
     /// What a downgrade to a warning takes off the code.
     static constexpr std::int32_t DOWNGRADE_OFFSET = 10000000;
 
-    /// A record without field and row. `state` may be null and needs no terminator behind its five characters.
+    /// A record without field and row. `state` may be null and needs no terminator after its five characters.
     ErrorDetails(std::int32_t code, std::int32_t level, std::int32_t errorPosition, const char* state,
                  std::string_view text, zemtc::allocator& allocator);
 

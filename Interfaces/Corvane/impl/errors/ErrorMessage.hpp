@@ -37,7 +37,7 @@ using MessageArguments = std::initializer_list<MessageArgument>;
 /// The placeholders are "%s", "%.*s" (a number of characters, then the text), "%d" and "%u" (the low 32 bits), "%qd"
 /// and "%qu". No compiler can hold the arguments against a format that is looked up, so a mismatch is harmless: a text
 /// is shown as a text and a number as a number, whatever the placeholder. The message ends before any other
-/// placeholder, before one without an argument, and behind the last whole character that fits.
+/// placeholder, before one without an argument, and after the last whole character that fits.
 class ErrorMessage {
 public:
     /// With the terminator.

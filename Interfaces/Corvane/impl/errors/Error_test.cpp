@@ -348,7 +348,7 @@ TEST_F(ErrorTest, AppendingNeitherCopiesTheListNorMovesItsWarnings) {
     EXPECT_EQ(error.getPosition(2 * rows - 1), rows - 1);
 }
 
-// ---- Without memory
+// ---- When memory runs out
 
 TEST_F(ErrorTest, WhatFindsNoMemoryIsCountedExactlyOnce) {
     Error other(otherAllocator);

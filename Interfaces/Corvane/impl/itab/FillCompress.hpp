@@ -19,7 +19,7 @@ public:
     static std::uint64_t compress(const void* source, std::uint64_t length, void* target) noexcept;
 
     /// Returns the bytes written, after a failure those before the failing step. `error` becomes null or a constant
-    /// text. Touches nothing outside source and capacity, but may change the target's bytes behind the result.
+    /// text. Touches nothing outside source and capacity, but may change the target's bytes after the result.
     static std::uint64_t decompress(const void* source, std::uint64_t length, void* target, std::uint64_t capacity,
                                     bool otherByteOrder, const char*& error) noexcept;
 };

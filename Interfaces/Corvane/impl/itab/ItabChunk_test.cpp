@@ -47,7 +47,7 @@ Bytes compressed(const Bytes& input) {
     return {output.data(), output.data() + length};
 }
 
-/// Returns the bytes written, and behind them the error.
+/// Returns the bytes written, and after them the error.
 template <class Codec>
 std::string expanded(const Bytes& stream, std::size_t capacity, bool otherByteOrder = false) {
     Bytes output(capacity + 1, 0xA5);

@@ -28,7 +28,7 @@ public:
         ++m_count;
     }
 
-    // Both return the place behind the group.
+    // Both return the place after the group.
     unsigned char* close() noexcept {
         *m_countByte = static_cast<unsigned char>(m_count);
         return m_countByte + 1 + m_count * UnitSize;
@@ -40,7 +40,7 @@ private:
     std::size_t m_count = 0;
 };
 
-/// A codec's texts for a piece that ends behind the source, and for one that doesn't fit the target.
+/// A codec's texts for a piece that ends after the source, and for one that doesn't fit the target.
 struct Exhaustion {
     const char* source;
     const char* target;
@@ -80,7 +80,7 @@ public:
         return error;
     }
 
-    /// The count byte is known to be there. Bytes of the target behind the group may change.
+    /// The count byte is known to be there. Bytes of the target after the group may change.
     template <std::size_t UnitSize>
     const char* copyGroup(const Exhaustion& ofContinued, const Exhaustion& ofLast) noexcept {
         constexpr std::size_t CONTINUED_SIZE = MAX_UNITS * UnitSize;

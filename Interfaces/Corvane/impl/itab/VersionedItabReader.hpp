@@ -13,7 +13,7 @@ namespace Corvane {
 struct ReplyContents;
 
 /// The reader of version 0.0. The first chunk comes with the reply to EXECUTE ITAB, all others with those to FETCH NEXT
-/// ITAB. No chunk is delivered twice, and none behind one that was lost.
+/// ITAB. No chunk is delivered twice, and none after one that was lost.
 class VersionedItabReader final : public ItabReader {
 public:
     /// `itab` is the application's, and is read at each `read`.

@@ -15,7 +15,7 @@ namespace Conversion {
 class Translator;
 }
 
-/// Gets the write-LOBs of a statement to the server: first behind the rows of an EXECUTE request, then in WRITELOB
+/// Gets the write-LOBs of a statement to the server: first after the rows of an EXECUTE request, then in WRITELOB
 /// requests to the session that has named them. None of those is ever repeated. Errors go to the statement, and an
 /// operation that returns false has left one.
 class LOBUpload {
@@ -32,7 +32,7 @@ public:
     void beginRequest(std::int64_t firstRow, std::uint32_t timeout) noexcept;
     /// The bytes that the rows of the request must leave free.
     std::uint32_t getRowReserve() const noexcept;
-    /// Puts what fits of the bound data behind the rows. `bytesBehind` are needed for further parts.
+    /// Puts what fits of the bound data after the rows. `bytesBehind` are needed for further parts.
     bool handleLOBsForExecute(ParametersPart& part, std::uint64_t bytesBehind = 0);
     /// The same for the values before the parameter `limit`, which is about to come in pieces. They must fit.
     bool handleLOBsWithDataFromBindBuffer(ParametersPart& part, std::uint32_t limit);

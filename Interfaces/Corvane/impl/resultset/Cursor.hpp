@@ -38,7 +38,7 @@ public:
     /// Whether the end has come as a reply without rows.
     bool isRowNotFound() const noexcept { return m_rowNotFound; }
 
-    /// Returns the row that lies `distance` (0 or more) rows behind the current one, or the highest number.
+    /// Returns the row that lies `distance` (0 or more) rows after the current one, or the highest number.
     std::int64_t rowAhead(std::int64_t distance) const noexcept {
         return distance > INT64_MAX - m_currentRow ? INT64_MAX : m_currentRow + distance;
     }

@@ -30,7 +30,7 @@ public:
     void clear() noexcept;
 
     bool hasRows() const noexcept { return m_rowCount != 0; }
-    /// Without the rows behind the row limit, which the part still holds.
+    /// Without the rows after the row limit, which the part still holds.
     std::int64_t getRowCount() const noexcept { return m_rowCount; }
     std::int64_t getStartRow() const noexcept { return m_startRow; }
     std::int64_t getEndRow() const noexcept { return m_startRow + m_rowCount - 1; }

@@ -61,7 +61,7 @@ public:
     /// or a length is false then. Rows with a type of unknown size can't be measured, and pass.
     bool checkEnd(ConnectionItem& item);
 
-    /// Remembers the current row: the way back to it, or to a row behind it, then starts there and not at row 0.
+    /// Remembers the current row: the way back to it, or to a row after it, then starts there and not at row 0.
     void markRow() noexcept { m_mark = m_row; }
 
 private:
@@ -105,7 +105,7 @@ private:
     RowStart m_row;
     RowStart m_mark;
     std::size_t m_column = 0;                    ///< The values of the current row that have been stepped over.
-    std::uint32_t m_offset = 0;                  ///< Behind them; never behind the data.
+    std::uint32_t m_offset = 0;                  ///< After them; never after the data.
     const unsigned char* m_lastValue = nullptr;  ///< The last of them.
 };
 

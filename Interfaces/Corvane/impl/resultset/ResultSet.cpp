@@ -102,7 +102,7 @@ bool ResultSet::isCloseDue() const {
     if (m_serverCursorClosed) {
         return false;
     }
-    // The server keeps a cursor behind its last row for the sake of its large objects.
+    // The server keeps a cursor after its last row for the sake of its large objects.
     return m_cursor.isRowNotFound() ? m_fetchInfo->hasLOBColumn() : !m_cursor.chunk().isClosed();
 }
 

@@ -39,7 +39,7 @@ public:
         ConcurrencyType concurrency = Corvane_Statement::CONCUR_READ_ONLY;
         CursorHoldability holdability{};
         std::int64_t maxRows = 0;            ///< 0 for no limit.
-        std::uint64_t transactionCount = 0;  ///< The connection's, behind the execution.
+        std::uint64_t transactionCount = 0;  ///< The connection's, after the execution.
         std::optional<std::uint32_t> cachedViewMaximumAge;
         std::optional<std::uint64_t> cachedViewRefreshTimestamp;
     };
@@ -107,9 +107,9 @@ public:
     /// The bytes for each row in the chunk at hand; 0 without one.
     std::int64_t getAverageRowDataSize() const noexcept { return m_cursor.chunk().getAverageRowSize(); }
 
-    // ---- ResultSetMoves.cpp. Behind the last row a move returns CORVANE_NO_DATA_FOUND, without an error.
+    // ---- ResultSetMoves.cpp. After the last row a move returns CORVANE_NO_DATA_FOUND, without an error.
 
-    /// Goes to the first row, or behind the row set that the cursor is on. With more than one row in a row set it
+    /// Goes to the first row, or after the row set that the cursor is on. With more than one row in a row set it
     /// refuses to step over rows that are still on the server: `fetch` or `relative` must bring them.
     Corvane_Retcode next();
     /// Goes forward from the current row; before the first one, the first step leads there. It refuses a row of an

@@ -85,7 +85,7 @@ Corvane_Retcode ResultSet::takeFirstRows(const Part& part) {
         }
         return CORVANE_OK;
     });
-    m_previousFetchFailed = result != CORVANE_OK;  // A FETCH would go on behind the lost rows.
+    m_previousFetchFailed = result != CORVANE_OK;  // A FETCH would go on after the lost rows.
     return result;
 }
 

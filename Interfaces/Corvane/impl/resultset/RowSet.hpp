@@ -33,7 +33,7 @@ public:
     /// Converts a column (from 1) of the current row into `data`. Further calls for the same column go on where the
     /// last piece of a text or binary value has ended, until CORVANE_NO_DATA_FOUND; `startPosition` (from 1) names
     /// another place. It and `lengthIndicator` may be null. `row` must be one of the rows of the last fetch; it chooses
-    /// among the values of a LOB column only. For those `startPosition` moves behind the data, and `existingLOBOnly`
+    /// among the values of a LOB column only. For those `startPosition` moves past the data, and `existingLOBOnly`
     /// forbids looking at the row.
     Corvane_Retcode getObject(std::int32_t column, void* data, long long size, Corvane_HostType hostType,
                               long long* lengthIndicator, bool terminate, long long* startPosition = nullptr,

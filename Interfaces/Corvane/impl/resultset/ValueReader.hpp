@@ -49,7 +49,7 @@ public:
         }
     }
 
-    /// The same for the piece that begins at `readOffset` (from 1), which moves behind what was delivered.
+    /// The same for the piece that begins at `readOffset` (from 1), which moves past what was delivered.
     Corvane_Retcode readPiece(HeapResultSetPart& rows, std::int64_t rowNumber, std::int64_t& readOffset,
                               Conversion::HostValue& host, ConnectionItem& item);
 

@@ -35,7 +35,7 @@ void PartitionTree::addPartingNode(const Communication::Protocol::Part& part, Pa
         return;
     }
 
-    // The nodes are out of the tree until the new one is among them: behind a gap, each would stand in another's place.
+    // The nodes are out of the tree until the new one is among them: after a gap, each would stand in another's place.
     zemtc::vector<PartingNode> nodes(m_item.getAllocator());
     nodes.swap(m_nodes);
     m_hasDroppedNode = true;

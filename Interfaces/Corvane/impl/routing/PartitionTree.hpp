@@ -52,7 +52,7 @@ private:
     Target chooseInLeaf(const PartingNode& node, PartingStep& leaf, Walk& walk) noexcept;
 
     const ConnectionItem& m_item;
-    zemtc::vector<PartingNode> m_nodes;   ///< A sub-node stands behind its parent.
+    zemtc::vector<PartingNode> m_nodes;   ///< A sub-node comes after its parent.
     std::size_t m_expectedNodeCount = 0;  ///< The sub-nodes that were announced.
     bool m_hasDroppedNode = false;
     bool m_partitionInfoIgnored = false;  ///< A part has come for a tree that was complete.

@@ -360,7 +360,7 @@ PartitionValue::Text PartitionValue::renderText(const BoundValue& value, bool ch
 }
 
 // Returns a byte for each unit from the first that is no white space to the last that is no blank, or nothing if there
-// is none. A copy has room for a fraction behind it.
+// is none. A copy has room for a fraction after it.
 PartitionValue::Text PartitionValue::trimmedAscii(const BoundValue& value) {
     const std::optional<HostText> text = findText(value, /*chopBlanks=*/true);
     if (!text) {

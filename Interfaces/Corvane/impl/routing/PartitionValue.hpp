@@ -32,7 +32,7 @@ struct PartitionParam {
 
 /// One row of a statement's bindings, which no translator has checked yet.
 struct BoundRow {
-    /// Returns null for a parameter (from 1) behind the last that is bound.
+    /// Returns null for a parameter (from 1) after the last that is bound.
     const Parameter* find(std::int32_t index) const noexcept {
         const std::size_t position = static_cast<std::size_t>(index) - 1;
         return position < bindings.size() ? &bindings[position] : nullptr;

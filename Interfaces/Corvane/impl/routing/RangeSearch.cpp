@@ -78,7 +78,7 @@ std::int64_t nextDate(std::int64_t date, Function function) noexcept {
     return date;
 }
 
-/// Returns whether the next value of the column behind `value` is below `bound`.
+/// Returns whether the next value of the column after `value` is below `bound`.
 bool isSuccessorBelow(std::string_view value, std::string_view bound, const PartitionParam& param) noexcept {
     switch (param.info.typeCode) {
     case Type::INT: return leadingInteger(value) + 1 < leadingInteger(bound);
@@ -202,7 +202,7 @@ void RangeSearch::search(const PartitionParam& param, std::string_view value) {
     }
 }
 
-// Behind the step of the value itself, all hold others.
+// After the step of the value itself, all hold others.
 void RangeSearch::searchNotEqual(const PartitionParam& param, std::string_view value) {
     const Type type = param.info.typeCode;
     for (std::size_t index = 0; index < m_steps.size(); ++index) {

@@ -41,7 +41,7 @@ public:
 
     /// Takes this session instead of choosing one; 0 undoes that.
     void stayOn(std::int32_t connectionID) noexcept { m_fixedID = connectionID; }
-    /// The same for the session of an earlier request, behind which the application may have ended the transaction:
+    /// The same for the session of an earlier request, after which the application may have ended the transaction:
     /// it joins the one that is open now. Returns false with the error. Throws as `Transaction` does.
     bool returnTo(std::int32_t connectionID);
     /// Takes this size instead of the statement's.

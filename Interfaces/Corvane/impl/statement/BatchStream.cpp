@@ -17,7 +17,7 @@ using Protocol::RowsAffectedPart;
 
 constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/BatchStream";
 
-/// The one ordinary error of a whole packet behind which no other is sent.
+/// The one ordinary error of a whole packet after which no other is sent.
 constexpr std::int32_t BATCH_ENDING_ERROR = 590;
 
 /// Takes back a join that is requested, and returns whether there was one. Whichever reply comes next would complete
@@ -187,7 +187,7 @@ BatchStream::Verdict BatchStream::receive(bool mayRestart) {
     }
     const ReplyContents contents(reply);
 
-    // Behind a rollback the rest of the batch would run in another transaction than what came before it.
+    // After a rollback the rest of the batch would run in another transaction than what came before it.
     const bool keepsTransaction =
         autoCommit || m_connection.transaction().transactionCount() == m_transactionCountBefore;
     if (mayRestart && keepsTransaction && isRefusedAsOutdated(contents)) {

@@ -22,7 +22,7 @@ public:
     bool store(const ParameterDescription::Ptr& description, const ReplyContents& reply);
     void clear() noexcept;
 
-    /// Converts every value that has a binding, also behind one that fails, and returns the worst result. As for the
+    /// Converts every value that has a binding, also after one that fails, and returns the worst result. As for the
     /// columns of a row, only the first failure is reported, or the loss of a transaction, unless the environment wants
     /// them all. Sets `truncated` when a value was cut.
     Corvane_Retcode deliver(bool& truncated);

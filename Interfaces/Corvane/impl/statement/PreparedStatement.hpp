@@ -101,7 +101,7 @@ public:
     // ---- Output
 
     /// Reads an output parameter of the last execution. After CORVANE_DATA_TRUNC the next call for the same one goes on
-    /// behind that piece, unless it gives a `startPosition` (from 1; 0 for none).
+    /// after that piece, unless it gives a `startPosition` (from 1; 0 for none).
     Corvane_Retcode getObject(std::int32_t index, void* buffer, long long size, Corvane_HostType type,
                               long long* lengthIndicator, long long startPosition, bool terminate);
     /// Whether a bound output parameter was cut by the last execution.
@@ -118,7 +118,7 @@ public:
     std::int32_t selectPhysicalConnection();
     /// Returns false, with the error, when an IN or INOUT parameter is not bound. To be called before any is read.
     bool checkInputsBound();
-    /// Says how far the values of some bindings may reach. `isArray`: they are rows, one right behind the other.
+    /// Says how far the values of some bindings may reach. `isArray`: they are rows, one right after the other.
     void limitLengths(const ParameterDescription& parameters, std::uint32_t firstIndex, std::uint32_t count,
                       bool isArray) noexcept;
     /// Prepares the text on a further session. `connectionID` changes when that ends up on another one.

@@ -217,7 +217,7 @@ Corvane_Retcode PreparedStatement::takeRowReply(const ReplyContents& reply, std:
 
 // ---- Tables
 
-// Sends the rows at hand, behind the reply to a request with rows of tables.
+// Sends the rows at hand, after the reply to a request with rows of tables.
 Corvane_Retcode PreparedStatement::continueTables(ReplyPacket& reply, std::uint64_t transactionCountBefore,
                                                   std::uint32_t timeout) {
     for (;;) {

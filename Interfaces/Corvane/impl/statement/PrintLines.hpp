@@ -21,7 +21,7 @@ public:
     void take(const ReplyContents& reply);
     void clear() noexcept;
 
-    /// Converts the next line, or after CORVANE_DATA_TRUNC the rest of the same. Returns CORVANE_NO_DATA_FOUND behind
+    /// Converts the next line, or after CORVANE_DATA_TRUNC the rest of the same. Returns CORVANE_NO_DATA_FOUND after
     /// the last.
     Corvane_Retcode read(Statement& statement, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                          long long size, bool terminate);

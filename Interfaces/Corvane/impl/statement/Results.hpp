@@ -34,10 +34,10 @@ public:
     /// Closes and destroys them all. Reports nothing.
     void destroy() noexcept;
 
-    /// Null behind the last.
+    /// Null after the last.
     ResultSet* current() const noexcept { return m_current < m_results.size() ? m_results[m_current].get() : nullptr; }
     bool hasNext() const noexcept { return m_current + 1 < m_results.size(); }
-    /// Closes what `mode` says, and moves on. Returns CORVANE_NO_DATA_FOUND behind the last.
+    /// Closes what `mode` says, and moves on. Returns CORVANE_NO_DATA_FOUND past the last.
     Corvane_Retcode next(Corvane_Statement::MultipleResultSetIterationMode mode, bool useColumnBindings);
 
     /// Those of the first result that has any; may be empty.

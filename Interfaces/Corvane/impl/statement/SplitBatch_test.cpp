@@ -205,7 +205,7 @@ TEST_P(BothModesTest, DealsRoundRobinRowsInBlocksToBeExecutedLocally) {
     expectRouted([](int key) { return (key - 1) / 4; });
     EXPECT_EQ(packets(1).at(0).commandOptions, commandOption::executeLocally);
 
-    bindRows(60, HALF_A_PACKET);  // behind the first packet, a turn is a packet and a row
+    bindRows(60, HALF_A_PACKET);  // after the first packet, a turn is a packet and a row
     expectSuccess();
     EXPECT_THAT(ranEverywhere(), ElementsAre(SizeIs(4 + 21), SizeIs(4 + 21), SizeIs(2 + 18), IsEmpty()));
 }

@@ -36,7 +36,7 @@ public:
         while (!input.empty()) {
             const std::uint8_t code = next();
             const auto function = static_cast<testserver::FunctionCode>(code & 0x7F);
-            // Behind a heartbeat the client would rightly wait for the answer.
+            // After a heartbeat the client would rightly wait for the answer.
             testserver::Reply reply = testserver::Reply::of(
                 function == testserver::FunctionCode::Ping ? testserver::FunctionCode{} : function);
             reply.kind = code >= 0x80 ? testserver::SegmentKind::Error : testserver::SegmentKind::Reply;
@@ -53,7 +53,7 @@ public:
         }
     }
 
-    /// Requests of other types, and those behind the last reply, get an empty one.
+    /// Requests of other types, and those after the last reply, get an empty one.
     testserver::Reply take(MessageType type) {
         const std::lock_guard lock(m_mutex);
         const bool isOfStatement = type == MessageType::Prepare || type == MessageType::Execute ||

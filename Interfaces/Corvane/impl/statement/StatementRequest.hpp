@@ -33,7 +33,7 @@ public:
     /// That, and the text.
     bool addCommand(std::string_view text);
     /// What every EXECUTE begins with. Routing remarks and command information go only with the `isFirst` of an
-    /// execution. `mayJoin` is false behind a PREPARE, which has joined the transaction already.
+    /// execution. `mayJoin` is false after a PREPARE, which has joined the transaction already.
     bool addExecuteHead(const StatementID& id, bool isFirst, bool mayJoin);
     bool addStatementID(const StatementID& id);
     /// Lets a session that waits to join the distributed transaction do so by this request.

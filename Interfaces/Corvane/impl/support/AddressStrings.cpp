@@ -87,7 +87,7 @@ struct PortText {
     bool wellFormed = false;
 };
 
-/// Reads the number as `strtol` would: behind whitespace and a sign, up to the first other character.
+/// Reads the number as `strtol` would: after whitespace and a sign, up to the first other character.
 PortText readPort(string_view text) noexcept {
     text = text.substr(0, MAX_PORT_TEXT_LENGTH);
     string_view rest = withoutLeadingSpace(text);

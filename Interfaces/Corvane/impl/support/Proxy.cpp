@@ -29,7 +29,7 @@ constexpr std::array SOCKS_FAILURES = {
 };
 
 /// One talk with a proxy, under one time limit. It reads each answer to its end, since a late rest would be taken for
-/// the server's first bytes. What comes behind the last answer is dropped: the client speaks first.
+/// the server's first bytes. What comes after the last answer is dropped: the client speaks first.
 class Handshake {
 public:
     Handshake(SimpleClientSocket& socket, const ProxyInfo& proxy, const support::StopWatch& watch,

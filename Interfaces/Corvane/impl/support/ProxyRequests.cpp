@@ -32,7 +32,7 @@ void appendText(DynamicBuffer& request, std::string_view text) {
     request.append(text.data(), text.size());
 }
 
-/// Appends a text behind one byte of length.
+/// Appends a text after one byte of length.
 void appendField(DynamicBuffer& request, std::string_view text, const zemtc::error_code& tooLong) {
     if (text.size() > LONGEST_FIELD) {
         zemtc::raise(tooLong);

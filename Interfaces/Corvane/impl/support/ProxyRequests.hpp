@@ -36,7 +36,7 @@ void buildSocksUserPassword(Crypto::DynamicBuffer& request, const ProxyInfo& pro
 
 /// | bytes |                                                      |
 /// | 1     | version                                              |
-/// | 4 + n | the login token behind its length, big-endian        |
+/// | 4 + n | the login token after its length, big-endian        |
 /// | 1 + n | the location id in Base64; without one, the password |
 /// | 1 + n | the region in Base64; left out without one           |
 void buildSocksOrvikCloud(Crypto::DynamicBuffer& request, const ProxyInfo& proxy);

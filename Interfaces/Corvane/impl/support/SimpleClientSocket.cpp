@@ -63,7 +63,7 @@ void setOption(SocketDescriptor& socket, int level, int option, std::uint32_t va
     socket.setsockopt(level, option, &value, sizeof value);
 }
 
-/// An argument without a placeholder would be printed behind the message.
+/// An argument without a placeholder would be printed after the message.
 bool hasPlaceForHost(const zemtc::exception& error) noexcept {
     const int number = error.error_no();
     return number == ERR_NETWORK_SYSTEM_CALL_FAILED || number == ERR_NETWORK_SEND_TIMEOUT ||

@@ -56,7 +56,7 @@ Bytes patternOf(std::size_t size) {
     return bytes;
 }
 
-/// Accepts the handshake, with `behind` in the same segment, and then runs the script.
+/// Accepts the handshake, with `after` in the same segment, and then runs the script.
 Peer::Script accepting(Peer::Script script, Bytes behind = "") {
     return [=](Socket& client) {
         sendAll(client, acceptanceOf(receiveHttpHeader(client)) + behind);

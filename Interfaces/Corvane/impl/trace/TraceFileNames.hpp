@@ -23,7 +23,7 @@ bool filenameIsStderr(std::string_view name) noexcept;
 zemtc::string generateTraceFilenameFromTemplate(std::string_view fileNameTemplate, const TraceIdentity& identity,
                                                 std::int32_t processId, zemtc::allocator& allocator);
 
-/// Returns the template that the value of ZQB_CORVANE_TRACEFILE stands for: with the time behind its base name, the
+/// Returns the template that the value of ZQB_CORVANE_TRACEFILE stands for: with the time after its base name, the
 /// bare process id for its first "%p", and at most 1023 bytes. The name of a standard stream stays as it is.
 zemtc::string prepareEnvironmentTraceFilename(const char* name, const SystemClient::DateTime& now,
                                               std::int32_t processId, zemtc::allocator& allocator);

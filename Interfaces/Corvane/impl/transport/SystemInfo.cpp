@@ -56,7 +56,7 @@ bool describes(const TopologyUpdateRecord& record, const Location& location) noe
            record.smvrRole == location.smvrRole();
 }
 
-/// Writes a column of the topology table, aligned to the right, and the blank behind it.
+/// Writes a column of the topology table, aligned to the right, and the blank after it.
 template <class Value>
 void writeColumn(zemtc::ostream& stream, const Value& value, std::size_t width) {
     zemtc::buffer_stream<32> text;

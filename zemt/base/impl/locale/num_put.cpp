@@ -32,7 +32,7 @@ void putText(Output<Char>& out, std::basic_string_view<Source> text) {
     }
 }
 
-/// Writes `text` with as much `fill` as makes up `width`; `internal` puts the fill behind the first `headSize`
+/// Writes `text` with as much `fill` as makes up `width`; `internal` puts the fill after the first `headSize`
 /// characters.
 template <class Char, class Source>
 Output<Char> putPadded(Output<Char> out, std::basic_string_view<Source> text, std::size_t headSize, fmtflags flags,

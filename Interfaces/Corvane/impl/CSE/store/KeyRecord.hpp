@@ -28,7 +28,7 @@ public:
 
     explicit KeyRecord(std::string_view bytes) noexcept;
 
-    /// Whether the end stands within the bytes, behind at most `MAX_FIELDS` fields. If not, it has no fields.
+    /// Whether the end stands within the bytes, after at most `MAX_FIELDS` fields. If not, it has no fields.
     bool isWellFormed() const noexcept { return m_isWellFormed; }
     /// Returns the value of the first field with that name, in any case.
     std::optional<std::string_view> find(std::string_view name) const noexcept;

@@ -19,7 +19,7 @@ namespace Corvane {
 /// `zemtc::bad_alloc` and the exceptions of the crypto provider.
 class ObjectStore {
 public:
-    /// Stands before the first object, and behind the last.
+    /// Is before the first object at the beginning, and after the last at the end.
     static constexpr std::int32_t NO_INDEX = -1;
 
     virtual ~ObjectStore() = default;

@@ -221,7 +221,7 @@ bool ObjectStoreImpl::writeIndexPage(std::size_t page) {
     return writeImage(linkTo(page), image.bytes());
 }
 
-// The only way in which a page changes. Its old image is saved behind all that is in use, and the header points to that
+// The only way in which a page changes. Its old image is saved after all that is in use, and the header points to that
 // copy while the page is written.
 StoreStatus ObjectStoreImpl::writeIndexPageToFileWithRecovery(std::size_t page) {
     WorkArea saved(storedPageSize());

@@ -93,7 +93,7 @@ public:
 
     /// Moves the request into a buffer that is at least `extra` bytes larger, within the packet size limit of
     /// `connection` (may be null). Only `segment` and `part` (may be a null view) follow; all other views are stale.
-    /// Returns false with the reason in `diagnostics`. Without memory the packet is empty, and both views are null.
+    /// Returns false with the reason in `diagnostics`. Out of memory, the packet is empty, and both views are null.
     bool resizePacket(RequestSegment& segment, Communication::Protocol::Part& part, std::uint64_t extra,
                       const Connection* connection, Diagnostics& diagnostics);
     /// The same within `limit` bytes.

@@ -69,7 +69,7 @@ public:
     /// Reads all of it, and leaves the position alone.
     Corvane_Retcode getAllData(void* buffer, long long& length, long long size);
     /// Searches, and unless `size` is below 1 reads from there. `found`, which may be null, gets the position of the
-    /// pattern, or after a read the one behind the data.
+    /// pattern, or after a read the one after the data.
     Corvane_Retcode getData(void* buffer, long long* indicator, long long size, long long startPosition,
                             const void* pattern, long long patternLength, long long* found, bool terminate);
     /// Returns bytes for a BLOB handle, else characters; -1 after a failure.

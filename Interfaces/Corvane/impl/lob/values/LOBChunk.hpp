@@ -32,17 +32,17 @@ public:
     /// 0 when it is empty.
     std::int64_t position() const noexcept { return m_position; }
     std::int64_t positionCount() const noexcept { return static_cast<std::int64_t>(m_end.positions); }
-    /// Right behind the last position, and so perhaps above the highest that a value can have.
+    /// Right after the last position, and so perhaps above the highest that a value can have.
     std::uint64_t end() const noexcept { return static_cast<std::uint64_t>(m_position) + m_end.positions; }
     std::size_t byteCount() const noexcept { return m_size; }
-    /// Whether bytes lie behind the last position.
+    /// Whether bytes lie after the last position.
     bool hasUncountedBytes() const noexcept { return m_end.bytes != m_size; }
 
-    /// Whether `position` is one of the chunk's, or the one right behind them.
+    /// Whether `position` is one of the chunk's, or the one right after them.
     bool reaches(std::int64_t position) const noexcept {
         return !isEmpty() && position >= m_position && position - m_position <= positionCount();
     }
-    /// Whether no position of a value of this length lies behind the chunk.
+    /// Whether no position of a value of this length lies after the chunk.
     bool holdsEndOf(std::int64_t length) const noexcept {
         return length < m_position || length - m_position < positionCount();
     }
@@ -68,7 +68,7 @@ private:
     std::size_t m_capacity = 0;
     std::size_t m_size = 0;
     std::int64_t m_position = 0;
-    Place m_end;     ///< Behind the last whole character.
+    Place m_end;     ///< After the last whole character.
     Place m_cursor;  ///< Where the last read has ended.
 };
 

@@ -90,11 +90,11 @@ public:
 
     // ---- ReadLOBTransfer.cpp
 
-    /// Goes on filling `target` behind its first `offset` bytes, and moves `offset` and the position. Returns
+    /// Goes on filling `target` after its first `offset` bytes, and moves `offset` and the position. Returns
     ///
     ///     CORVANE_OK              at the end of the value; the indicator is the number of bytes in the buffer
     ///     CORVANE_DATA_TRUNC      when the buffer is full; the indicator is an estimate, or CORVANE_NO_TOTAL
-    ///     CORVANE_NO_DATA_FOUND   for a position behind the end
+    ///     CORVANE_NO_DATA_FOUND   for a position after the end
     ///     CORVANE_NEED_DATA       when it has recorded a request for the next chunk
     Corvane_Retcode transfer(const LOBTarget& target, long long& offset, ConnectionItem& item);
 

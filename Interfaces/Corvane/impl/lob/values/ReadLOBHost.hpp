@@ -27,7 +27,7 @@ public:
 
     // ---- What a handle asks of its host. None of them makes a read-LOB.
 
-    /// Reads from `position` (from 1), which moves behind the data.
+    /// Reads from `position` (from 1), which moves past the data.
     virtual Corvane_Retcode getData(LOB& lob, const LOBTarget& target, long long& position);
     /// Sets `found` to the first position of the pattern, or returns CORVANE_NO_DATA_FOUND.
     virtual Corvane_Retcode findPattern(LOB& lob, const LOBPattern& pattern, long long& found) = 0;
@@ -48,7 +48,7 @@ public:
         void* buffer;
         long long& indicator;  ///< Holds 0, or CORVANE_KEEPALIVE_LOB.
     };
-    /// Reads from `position`, which moves behind the data; for a LOB host type it makes a handle, whose owner is
+    /// Reads from `position`, which moves past the data; for a LOB host type it makes a handle, whose owner is
     /// `item`. That has no error when the call begins. Throws nothing.
     Corvane_Retcode readValue(const ValueRead& read, long long& position, ConnectionItem& item);
 

@@ -1,7 +1,7 @@
 // One large object on its way to the server. It writes three things:
 //
 //     its descriptor, into its row:   type code (1), options (1), length (4), offset of the data in the part (4)
-//     what fits of its data, behind the rows of that part
+//     what fits of its data, after the rows of that part
 //     the rest, into WRITELOB requests, once the server has named it
 #pragma once
 
@@ -38,7 +38,7 @@ public:
         std::uint32_t column = 0;  ///< The index of the parameter.
         std::int64_t row = 0;      ///< From 1.
         TypeCode dataType = TypeCode::BLOB;
-        bool deferData = false;  ///< No data goes behind the rows.
+        bool deferData = false;  ///< No data goes after the rows.
     };
 
     /// `value` is not NULL. Its indicator and its host type tell the source.
@@ -70,7 +70,7 @@ public:
     /// Takes an empty piece, for a transfer that only ends the value.
     Corvane_Retcode setDataEnd(ConnectionItem& item);
 
-    // The transfers go on with the current piece, and with `closeAtEnd` end the value behind it. They return
+    // The transfers go on with the current piece, and with `closeAtEnd` end the value after it. They return
     // CORVANE_DATA_TRUNC when the part is full first, and CORVANE_NEED_DATA before the first piece of data at execute.
 
     /// For the part with the descriptor, whose rows are committed. `reserve` bytes of it stay free. No other value's
