@@ -199,7 +199,8 @@ TEST_F(StreamTranslator, RefusesAnEncryptedParameter) {
     const Stream stream(1);
     const auto input = testing::HostInput::of(CORVANE_HOSTTYPE_TAVEC_STREAM, stream.host);
     EXPECT_THAT(send({Type::TAVECSTREAM}, input), testing::StartsWith("30 2C "));
-    EXPECT_EQ(send({.type = Type::TAVECSTREAM, .encryption = testing::Column::Random}, input), "error ConversionNotSupported");
+    EXPECT_EQ(send({.type = Type::TAVECSTREAM, .encryption = testing::Column::Random}, input),
+              "error ConversionNotSupported");
 }
 
 TEST_F(Streams, NothingIsRepeatedOnceAProcedureHasRun) {
