@@ -39,6 +39,13 @@ using SynchronizationClient::LockedScope;
 
 constexpr int JOIN_ATTEMPTS = 3;
 
+/// For a session that has refused a rollback. With it goes its transaction.
+void giveUp(PhysicalConnection* session) noexcept {
+    if (session != nullptr) {
+        session->setSendRecvFailed(true);
+    }
+}
+
 bool isOneOf(std::int32_t flags, const std::array<std::int32_t, 3>& accepted) noexcept {
     return std::find(accepted.begin(), accepted.end(), flags) != accepted.end();
 }
@@ -92,7 +99,9 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
                 m_writes.onRolledBack(WriteRecord::Knowledge::Untold);  // the error to report is that of the start
                 const KeptErrors kept(diagnostics.errors);
                 Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-                sendRollback(ofRollback);
+                if (!succeeded(sendRollback(ofRollback))) {
+                    giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
+                }
             }
             return result;
         }
@@ -178,7 +187,9 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
                     m_writes.onRolledBack(WriteRecord::Knowledge::Told);
                     const KeptErrors kept(diagnostics.errors);
                     Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-                    sendRollback(ofRollback);
+                    if (!succeeded(sendRollback(ofRollback))) {
+                        giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
+                    }
                 }
                 return result;
             }
