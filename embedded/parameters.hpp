@@ -53,7 +53,7 @@ public:
     /// Gives SQLite the values of one row. With `copy` false it reads them in place, until `releaseInputs`.
     void pass(Session& session, sqlite3_stmt* statement, std::size_t row, bool copy);
 
-    /// Takes the output values from the row that `statement` stands on, keeps them and fills the bound records.
+    /// Takes the output values from the row that `statement` is on, keeps them and fills the bound records.
     void takeOutputs(sqlite3_stmt* statement);
     /// The kept value of an output parameter; empty for NULL.
     std::string_view output(std::int32_t index) const;

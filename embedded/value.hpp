@@ -102,7 +102,7 @@ std::size_t put(char* slot, Number number) {
 
 }  // namespace detail
 
-/// Column `index` of the row that `statement` stands on. Reading by storage class makes SQLite convert nothing, so the
+/// Column `index` of the row that `statement` is on. Reading by storage class makes SQLite convert nothing, so the
 /// bytes stay where they are until the statement leaves the row.
 inline Value readColumn(sqlite3_stmt* statement, int index) {
     sqlite3_value* column = sqlite3_column_value(statement, index);

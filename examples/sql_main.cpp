@@ -8,7 +8,7 @@ using namespace Corvane;
 
 static const Corvane_StringEncodingType::Encoding UTF8 = Corvane_StringEncodingType::UTF8;
 
-// No call throws: the reason for a failure stands at the handle on which the call was made.
+// No call throws: the reason for a failure is at the handle on which the call was made.
 static void check(bool hasWorked, Corvane_ConnectionItem* handle) {
     if (!hasWorked) {
         std::fprintf(stderr, "sql: error %d: %s\n", handle->error().getErrorCode(), handle->error().getErrorText());

@@ -109,7 +109,7 @@ ExitStatus getKey(const char* key) {
     return Done;
 }
 
-/// Goes on after a failure: a deletion marks what stands before the damage, and that is how a store is repaired.
+/// Goes on after a failure: a deletion marks what is before the damage, and that is how a store is repaired.
 ExitStatus deleteKey(const char* key) {
     const StoreLock lock(true);
     ExitStatus status = Done;

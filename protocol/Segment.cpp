@@ -69,7 +69,7 @@ void Segment::ClosePart(Part& part) {
     part.close();
     const std::uint32_t length = part.getBufferLength();
     if (ExtendLength(padded(length)) == PI_OK) {
-        // Buffers are used again, and what stands in this one may be a password.
+        // Buffers are used again, and what is in this one may be a password.
         std::memset(part.getWriteData(), 0, padded(length) - length);
     }
 }

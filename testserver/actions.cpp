@@ -92,7 +92,7 @@ Action answersWithBrokenHttp() {
 
 Action failsWith(ErrorEntry entry) {
     return {skipWork, [entry = std::move(entry)](Answer& answer, const Request& request) {
-                // What stands in the reply by now tells of the session, or comes from the rule's other actions.
+                // What is in the reply by now tells of the session, or comes from the rule's other actions.
                 answer.reply.parts.insert(answer.reply.parts.begin(), ReplyPart::errors({entry}));
                 answer.reply.kind = SegmentKind::Error;
                 address(answer, request);

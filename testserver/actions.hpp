@@ -50,7 +50,7 @@ Action refusesReattach();
 
 // ---- Other answers
 
-/// An ERROR part with nothing but a warning stands in place of the AUTHENTICATION part, or of a refusal.
+/// An ERROR part with nothing but a warning is in place of the AUTHENTICATION part, or of a refusal.
 Action onlyWarns();
 
 /// Sends a client that asked for it elsewhere; one that asked for a replica hears whether that is one.

@@ -20,7 +20,7 @@ public:
     Reply fetchItab(const Work& work);
     Reply close(const Work& work);
 
-    /// Appends a value as it stands in a row. Throws `std::logic_error` for a defined one that doesn't fit its type.
+    /// Appends a value as it is in a row. Throws `std::logic_error` for a defined one that doesn't fit its type.
     void appendValue(Bytes& row, const Value& value, const Type& type, const Encryption& encryption,
                      const Locators::Source& source, const Work& work);
 

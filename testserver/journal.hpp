@@ -34,7 +34,7 @@ struct ConnectionRecord {
     Ending ending = Ending::StillOpen;
 };
 
-/// Where a request stands in the journal.
+/// Where a request is in the journal.
 struct RequestKey {
     RequestKey(const Request& request) : connection(request.connection), number(request.number) {}
 

@@ -70,7 +70,7 @@ private:
     bool m_refused = false;
 };
 
-/// The user for whom a token or a certificate in DER stands with this method; null when there is none.
+/// The user for whom a token or a certificate in DER belongs to this method; null when there is none.
 const User* findBearer(const Settings& settings, const std::string& method, const Bytes& credential);
 
 /// Gives the session a new cookie for its user, which holds in the whole landscape.

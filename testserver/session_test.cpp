@@ -116,7 +116,7 @@ TEST(Types, KeepTheirSmallestAndLargestValuesUnderEveryDataFormat) {
         int lastFormat;
         const char* declaration;
         const char* typeCode;
-        const char* mark;  ///< What stands in a row in place of the type code.
+        const char* mark;  ///< What is in a row in place of the type code.
         std::vector<const char*> values;
     } cases[] = {
         {1, 10, "TINYINT", "01", "01", {"00", "ff"}},

@@ -187,7 +187,7 @@ Listener::Listener(Loopback loopback, std::uint16_t port, bool acceptsConnection
     m_port = bindTo(descriptor, loopback, port);
     checked(::listen(descriptor, acceptsConnections ? SOMAXCONN : 0), "listen");
     if (!acceptsConnections) {
-        // A backlog of 0 holds one connection. The listener is readable once that one stands in it.
+        // A backlog of 0 holds one connection. The listener is readable once that one is in it.
         m_backlogFiller.emplace(Socket::connectTo(loopback, m_port, timeLimit));
         pollfd watched{descriptor, POLLIN, 0};
         checked(::poll(&watched, 1, static_cast<int>(timeLimit.count())), "poll");

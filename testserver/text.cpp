@@ -14,7 +14,7 @@ constexpr unsigned leadOf(std::size_t size) {
     return size == 3 ? 0xE0 : 0xF0;
 }
 
-/// The value of the sequence of 3 or 4 bytes at `position`; 0 when none stands there.
+/// The value of the sequence of 3 or 4 bytes at `position`; 0 when none is there.
 char32_t sequenceAt(ByteView text, std::size_t position, std::size_t size) {
     if (position + size > text.size()) {
         return 0;

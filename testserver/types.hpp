@@ -21,7 +21,7 @@ bool isLob(TypeCode code);
 
 // ---- Parameters
 
-/// The size of a field after its type code: 0 when a length stands there, nothing when no field has this code.
+/// The size of a field after its type code: 0 when a length is there, nothing when no field has this code.
 std::optional<std::size_t> fieldSize(TypeCode code);
 
 /// Whether a field with this code may be sent for the parameter.
@@ -49,7 +49,7 @@ bool fits(const Value& value, const Type& type);
 /// Whether a value that fits the type also keeps all its digits there, and is no text that only reads as a number.
 bool isExact(const Value& stored, const Type& type);
 
-/// Appends the value as it stands in a row; of a LOB only NULL. In a column of characters, numbers become text and
+/// Appends the value as it is in a row; of a LOB only NULL. In a column of characters, numbers become text and
 /// blobs hexadecimal digits. Returns false when any other value doesn't fit.
 bool appendValue(Bytes& row, const Value& value, const Type& type, int dataFormat);
 

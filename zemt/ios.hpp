@@ -172,7 +172,7 @@ private:
     iostate exception_mask_;
 };
 
-/// Owns a block of user words until a stream takes it. Throws `ios_base::failure` without memory.
+/// Owns a block of user words until a stream takes it. Throws `ios_base::failure` when memory runs out.
 template <class Char, class Traits>
 class basic_ios<Char, Traits>::WordAllocator {
 public:

@@ -162,7 +162,7 @@ protected:
         flags_ = skipws | dec;
     }
 
-    /// A block of `count` words, not zeroed; null without memory.
+    /// A block of `count` words, not zeroed; null when memory runs out.
     static PIWords* allocate_words_(int count) noexcept;
     static void deallocate_words_(PIWords* block) noexcept;
     /// Gives the heap block back, if there is one, and leaves the stream without words.

@@ -58,7 +58,7 @@ private:
         }
     }
 
-    /// Notes that the parameter at `position` stands with the column whose name is at `name`.
+    /// Notes that the parameter at `position` belongs to the column whose name is at `name`.
     void add(int position, int name, Relation relation, bool followsOperator = false) {
         ParameterColumn column{static_cast<std::size_t>(parameterAt_[position]), relation, followsOperator,
                                tokens_[name].name()};

@@ -1,4 +1,4 @@
-// The search for the column that a parameter stands with. What follows from it is the caller's business.
+// The search for the column that a parameter belongs to. What follows from it is the caller's business.
 #pragma once
 
 #include <functional>
@@ -59,7 +59,7 @@ std::vector<int> numberParameters(sqlite3_stmt* statement, const Tokens& tokens)
 /// Runs a query, and returns the texts in the column with this index.
 using ReadTexts = std::function<std::vector<std::string>(const std::string& query, int column)>;
 
-/// One entry for each place at which a parameter stands with a column; those of an INSERT's rows come last.
+/// One entry for each place at which a parameter belongs to a column; those of an INSERT's rows come last.
 std::vector<ParameterColumn> findParameterColumns(sqlite3_stmt* statement, const Tokens& tokens,
                                                   const std::vector<ColumnUse>& uses, const ReadTexts& readTexts);
 

@@ -16,7 +16,7 @@ inline constexpr std::uintptr_t PREV_LINK_LOCK = 1;
 /// a predecessor in a chain links to it.
 class exception_data : non_copyable {
 public:
-    /// A block with one holder and one message; null without memory.
+    /// A block with one holder and one message; null when memory runs out.
     static exception_data* create(allocator& owner, const char* file, int line, int number, const char* text) noexcept;
 
     /// Frees a block that nothing holds any more, and the blocks behind it that only the chain kept alive.
@@ -27,7 +27,7 @@ public:
     exception_data* next() const noexcept { return next_.load(std::memory_order_acquire); }
     allocator& get_allocator() const noexcept { return *allocator_; }
 
-    /// Adds a message after the last one; null without memory.
+    /// Adds a message after the last one; null when memory runs out.
     exception_node* append_node(const char* file, int line, int number, const char* text) noexcept;
 
     /// Puts `other` at the end of this chain; false when it is in a chain already or leads back to this block.

@@ -354,7 +354,7 @@ private:
 
     text_area area_;
     size_type capacity_ = inline_capacity;  ///< without the terminator
-    size_type length_ = 0;                  ///< a zero character stands at this index
+    size_type length_ = 0;                  ///< a zero character is at this index
     allocator* allocator_;                  ///< never changes
 };
 

@@ -78,7 +78,7 @@ std::uint64_t convertGeneralizedTime(std::string_view time);
 /// Rewrite the start of `in` as "YYYY-MM-DD hh:mm" and as "YYYY-MM-DD hh:mm:ss".
 void convertYYMMDDhhmm(std::string_view in, zemtc::string& out);
 void convertYYYYMMDDhhmmss(std::string_view in, zemtc::string& out);
-/// Returns the time stamp `text` corrected by the offset whose sign stands at `position` of `in`.
+/// Returns the time stamp `text` corrected by the offset whose sign is at `position` of `in`.
 std::uint64_t calculateDelta(const zemtc::string& text, std::size_t position, std::string_view in);
 
 // ---- DSA and ECDSA signatures. A wrong shape is traced and returns false; malformed DER throws.

@@ -125,7 +125,7 @@ Corvane_Retcode GenericOutputConverter::translateDecimalOutputData(const Digits&
     unsigned char* const bytes = buffer(target.byteLength);
     std::fill_n(bytes, target.byteLength, 0);
 
-    // The sign has the last nibble, and the digit before it stands at the scale.
+    // The sign has the last nibble, and the digit before it is at the scale.
     const int signNibble = 2 * target.shape.byteCount() - 1;
     const std::int64_t places = digits.point + target.shape.scale;
     const auto kept = std::clamp<std::int64_t>(places, 0, static_cast<std::int64_t>(digits.text.size()));

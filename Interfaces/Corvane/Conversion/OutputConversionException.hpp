@@ -42,7 +42,7 @@ public:
     /// The fields of a timestamp; likewise.
     OutputConversionException(const char* file, int line, ErrorCode code, const ConversionOptions& options, int year,
                               int month, int day, int hour, int minute, int second) noexcept;
-    /// The types and a text about the byte, which stands in a decrypted value where a NULL marker should.
+    /// The types and a text about the byte, which is in a decrypted value where a NULL marker should.
     OutputConversionException(const char* file, int line, ErrorCode code, const ConversionOptions& options,
                               unsigned char nullIndicator) noexcept;
 

@@ -84,7 +84,7 @@ public:
     const ColumnInfo& columnInfo() const noexcept { return m_columnInfo; }
     std::uint32_t getMetadataWord() const noexcept { return m_metadataWord; }
     std::uint32_t getIndex() const noexcept { return m_index; }
-    /// Where the value stands in a row of output, from 1.
+    /// Where the value is in a row of output, from 1.
     std::uint32_t getPosition() const noexcept { return m_position; }
     /// OUT for a result column.
     ParameterMode getMode() const noexcept { return m_mode; }

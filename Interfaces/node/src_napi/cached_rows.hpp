@@ -10,7 +10,7 @@
 namespace orvik_talvo_client_2_28_20 {
 
 /// Copies of rows from bound columns with a row set of one, and a cursor over them. After the last copy comes the row
-/// that is still in the bound buffers; without copies the cursor stands there. One thread at a time may use it.
+/// that is still in the bound buffers; without copies the cursor is there. One thread at a time may use it.
 ///
 /// All lies in one block: a table with the start of each row, 8 bytes a row, and then the rows. A row begins at a
 /// multiple of 8 with an `Entry` for each column, which the columns' bytes follow.

@@ -22,7 +22,7 @@ constexpr std::string_view kCharsetSuffix = ";CHARSET=UTF-8";
 struct Attribute {
     std::string key;           ///< Without outer blanks.
     std::string value;         ///< Without outer blanks, quotes and braces.
-    std::string_view written;  ///< The value as it stands in the text, with its quotes or braces.
+    std::string_view written;  ///< The value as it is in the text, with its quotes or braces.
 };
 
 /// Reads the pair at the start of `text` and moves `text` past it. False at the end, where a last pair without a
@@ -42,7 +42,7 @@ bool checkKeyLength(std::string_view key, ErrorInfo& error);
 /// with a malformed value takes the rest of the text.
 std::vector<std::string_view> splitPairs(std::string_view text);
 
-/// What stands before the first "=", or all of the piece.
+/// What is before the first "=", or all of the piece.
 inline std::string_view keyOfPair(std::string_view pair) {
     return pair.substr(0, pair.find('='));
 }

@@ -11,7 +11,7 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-/// The type hint of a value that stands in no column of a batch.
+/// The type hint of a value that is in no column of a batch.
 constexpr JSType kNoTypeHint = JS_UNDEFINED;
 
 /// Converts `value`, whose JavaScript type is `type`, into the empty `parameter`: to `serverType` if there is one, else

@@ -16,7 +16,7 @@ bool startWith(std::string_view text, std::string_view prefix, bool caseSensitiv
 /// Whether a part of the text would be lost on the way to the C API, whose texts end at their first NUL.
 bool goesOnAfterNul(std::string_view text);
 
-/// Moves what stands before the first `delimiter`, or all of `text`, into `line`. False when `text` is empty.
+/// Moves what is before the first `delimiter`, or all of `text`, into `line`. False when `text` is empty.
 bool getLine(std::string& text, std::string& line, char delimiter);
 
 /// The text without blanks (code 32 only) at either end.

@@ -23,7 +23,7 @@ int ensureDirectory(const char* path) {
     return result == ERROR_ALREADY_EXISTS && !directoryExists(path) ? ERROR_DIRECTORY : result;
 }
 
-/// The length of "C:", or of "\\server\share": what stands in front of the first directory that can be created.
+/// The length of "C:", or of "\\server\share": what is in front of the first directory that can be created.
 std::size_t lengthOfRoot(std::string_view path) {
     if (path.find_first_not_of("/\\") == 2) {
         const std::size_t share = path.find_first_of("/\\", 2);

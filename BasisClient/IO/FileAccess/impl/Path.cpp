@@ -38,7 +38,7 @@ SplitPath split(std::string_view path) {
     return {path.substr(0, separator != 0 ? separator : 1), path.substr(separator + 1)};
 }
 
-/// What stands between the two in the joined path.
+/// What is between the two in the joined path.
 const char* separatorBetween(std::string_view directory, std::string_view name) {
     if (directory.empty() || name.empty()) {
         return "";

@@ -95,7 +95,7 @@ Decimal toDecimal(double number, bool isReal) noexcept {
     return decimal;
 }
 
-/// Takes the digits out of "d.ddde+xx", which stands at the start of `text`.
+/// Takes the digits out of "d.ddde+xx", which is at the start of `text`.
 Digits digitsOf(Text& text, std::string_view printed, bool negative) noexcept {
     const std::size_t mark = printed.find('e');
     int exponent = 0;

@@ -493,7 +493,7 @@ protected:
     FetchedValues() : ApiFixture(serverAt(GetParam())) {}
     void SetUp() override { ASSERT_EQ(connect({{"spatialTypes", "1"}}), CORVANE_OK); }
 
-    /// Returns a result that stands on its only row, which has this value in its only column.
+    /// Returns a result that is on its only row, which has this value in its only column.
     Corvane::Corvane_ResultSet& open(const Wire& wire) {
         const testserver::Bytes bytes(wire.bytes.begin(), wire.bytes.end());
         const testserver::Column column{"C", {static_cast<testserver::TypeCode>(wire.type), 15}};

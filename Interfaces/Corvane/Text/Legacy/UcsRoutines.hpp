@@ -63,7 +63,7 @@ const void* sp81UCS2strchr(const void* text, std::uint16_t unit) noexcept;
 void sp81UCS2StringToupper(void* text, std::size_t length) noexcept;
 void sp81UCS2SwappedStringToupper(void* text, std::size_t length) noexcept;
 
-/// Leave alone what stands between single or between double quotes.
+/// Leave alone what is between single or between double quotes.
 void sp81AnyUCS2QuotedStringToupper(void* text, std::size_t length, std::endian order) noexcept;
 void sp81UCS2QuotesContainingStringToupper(void* text, std::size_t length) noexcept;
 void sp81UCS2QuotesContainingSwappedStringToupper(void* text, std::size_t length) noexcept;

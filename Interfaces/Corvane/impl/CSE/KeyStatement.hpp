@@ -63,7 +63,7 @@ struct KeyStatement {
     zemtc::vector<zemtc::string> primaryKey;
 };
 
-/// Returns whether `word` stands in `sql` as a whole word, in any case.
+/// Returns whether `word` is in `sql` as a whole word, in any case.
 bool containsWord(std::string_view sql, std::string_view word) noexcept;
 
 }  // namespace Corvane::ClientEncryption

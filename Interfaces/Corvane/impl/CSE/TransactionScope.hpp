@@ -29,7 +29,7 @@ public:
 
     /// Makes a table of the user with these ids, and commits it, so that a procedure of the server sees them.
     bool createKeyIdTable(std::span<const UUID> ids, KeyKind kind);
-    /// Its name, as it stands in SQL.
+    /// Its name, as it is in SQL.
     std::string_view keyIdTable() const noexcept { return m_keyIdTable.view(); }
 
     /// Drops that table, commits or else rolls back, and switches back on what was on.

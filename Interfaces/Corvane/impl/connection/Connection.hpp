@@ -618,7 +618,7 @@ public:
     /// The bytes in which large objects are best read and written.
     static constexpr std::int64_t getPreferredLOBSize() noexcept { return 0xFFC00; }
 
-    /// Return null, with the error, without memory. The caller gives the statement back by `releaseStatement`.
+    /// Return null, with the error, when memory runs out. The caller gives the statement back by `releaseStatement`.
     Statement* createStatement();
     PreparedStatement* createPreparedStatement();
     /// Closes the statement's cursors and destroys it.
@@ -743,7 +743,7 @@ private:
     Corvane_Retcode closeSessions(const CloseSwitches& switches);
     Corvane_Retcode closeForPool(const CloseSwitches& switches);
     Corvane_Retcode endLastTransaction(bool withCommit, bool withRollback);
-    /// Returns false only without memory.
+    /// Returns false only when memory runs out.
     bool tryDisconnect();
     Corvane_Retcode doDisconnect();
 

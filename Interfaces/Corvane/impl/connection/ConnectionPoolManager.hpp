@@ -36,7 +36,7 @@ struct ConnectRequest {
 class ConnectionPoolManager : private RuntimeItem {
 public:
     struct Loan {
-        Connection* connection;  ///< Null without memory.
+        Connection* connection;  ///< Null when memory runs out.
         Corvane_Retcode result;  ///< Of its connect; CORVANE_OK when none was needed.
     };
 

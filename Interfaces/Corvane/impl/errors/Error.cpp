@@ -342,7 +342,7 @@ void Error::assign(const Error& other) noexcept {
     if (&other == this) {
         return;
     }
-    List copy;  // stays absent without memory, which makes every record a lost one
+    List copy;  // stays absent when memory runs out, which makes every record a lost one
     withMemory([&] { copy = copyList(other.getErrorDetails(), getAllocator()); });
     m_recordCount = other.m_recordCount;
     m_currentPosition = other.m_currentPosition;

@@ -46,7 +46,7 @@ struct Exhaustion {
     const char* target;
 };
 
-/// Where a decompressor stands in its source and its target. An operation that can fail returns the text of its error,
+/// Where a decompressor is in its source and its target. An operation that can fail returns the text of its error,
 /// and has then written nothing; null is success.
 class Cursor {
 public:

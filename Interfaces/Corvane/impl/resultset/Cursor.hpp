@@ -1,4 +1,4 @@
-// Where a result set stands in its result.
+// Where a result set is in its result.
 #pragma once
 
 #include <cstdint>

@@ -22,7 +22,7 @@ public:
     /// A chunk without rows. `item` gives the allocator and the trace, and gets the errors of moves.
     FetchChunk(ConnectionItem& item, const Layout& layout) noexcept : m_item(item), m_layout(layout) {}
 
-    /// Replaces the rows by those of `part`, which has at least one, and stands on the first. They follow the present
+    /// Replaces the rows by those of `part`, which has at least one, and is on the first. They follow the present
     /// ones in the result. Of a part that is no RESULTSET only the count is taken, so none of its rows can be reached.
     /// Throws `zemtc::bad_alloc`, and has changed nothing then.
     void load(const Communication::Protocol::Part& part, std::int32_t connectionID);

@@ -12,7 +12,7 @@ namespace Corvane {
 /// Holds the data of a RESULTSET or OUTPUT PARAMETERS part, and the walker over it. Needs no result set.
 class HeapResultSetPart final : public Conversion::ColumnSource {
 public:
-    /// Copies the data of `part`, which must be valid, and stands on its first row. The buffer is used again when it is
+    /// Copies the data of `part`, which must be valid, and is on its first row. The buffer is used again when it is
     /// large enough: values that were handed out are stale afterwards. `columnTypes` must live as long as the copy.
     /// Throws `zemtc::bad_alloc`, and has changed nothing then.
     void set(std::int32_t connectionID, const Communication::Protocol::Part& part, std::int32_t dataFormatVersion,

@@ -205,7 +205,7 @@ private:
 
     // ResultSetBindings.cpp
     Corvane_Retcode setRowSetSizeInternal(std::uint32_t rows, Error& error);
-    /// Returns false, with the error, without memory.
+    /// Returns false, with the error, when memory runs out.
     bool growRowStatus();
     /// What all values of the result are converted with.
     Conversion::ConversionOptions conversionOptions() const;

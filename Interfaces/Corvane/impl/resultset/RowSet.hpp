@@ -1,4 +1,4 @@
-// The application's view of the rows that a result set stands on: it fetches them into the bound columns, and reads
+// The application's view of the rows that a result set is on: it fetches them into the bound columns, and reads
 // single values.
 #pragma once
 

@@ -61,7 +61,7 @@ public:
 
 private:
     struct Column {
-        /// What stands in the way of a plain conversion.
+        /// What is in the way of a plain conversion.
         enum class Obstacle : std::uint8_t { None, LOB, Offset, NullBuffer, TableWithoutBuffer };
 
         ValueReader reader;

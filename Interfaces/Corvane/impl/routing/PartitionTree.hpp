@@ -39,7 +39,7 @@ public:
     friend zemtc::ostream& operator<<(zemtc::ostream& stream, const PartitionTree& tree);
 
 private:
-    /// Where a row stands on its way down.
+    /// Where a row is on its way down.
     struct Walk {
         PartingNode* next;  ///< Null at the end.
         const Target* target = nullptr;

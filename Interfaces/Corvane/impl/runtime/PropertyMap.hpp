@@ -2,7 +2,7 @@
 
 namespace Corvane {
 
-/// Texts by key, as the runtime sees them: `Runtime::PropertyMap`. It stands here so that a map needs no runtime.
+/// Texts by key, as the runtime sees them: `Runtime::PropertyMap`. It is here so that a map needs no runtime.
 class PropertyMap {
 public:
     virtual ~PropertyMap() = default;

@@ -1,4 +1,4 @@
-// The system calls that a transport stands on, as interfaces, so that a factory can put others in their place.
+// The system calls that a transport uses, as interfaces, so that a factory can put others in their place.
 // A call that fails raises ERR_NETWORK_SYSTEM_CALL_FAILED; none returns an error code.
 #pragma once
 

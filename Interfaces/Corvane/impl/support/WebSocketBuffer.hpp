@@ -77,7 +77,7 @@ private:
     State m_state = State::Open;  ///< Never `Aborted`, which can be taken back.
     bool m_isAborted = false;
     bool m_discards = false;
-    char m_errorText[512] = "";  ///< In place, since the end must be told also without memory.
+    char m_errorText[512] = "";  ///< In place, since the end must be told also when memory runs out.
 };
 
 }  // namespace Network

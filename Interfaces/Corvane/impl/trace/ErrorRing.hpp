@@ -49,7 +49,7 @@ private:
     zemtc::auto_ptr<char> m_ring;
     std::size_t m_size = 0;
     std::size_t m_fill = 0;            ///< Where the next byte goes.
-    bool m_wrapped = false;            ///< Older text stands from `m_fill` to the end.
+    bool m_wrapped = false;            ///< Older text is from `m_fill` to the end.
     std::uint64_t m_skippedLines = 0;  ///< The line ends that were overwritten.
 
     bool m_dumping = false;  ///< A section is open, for this code and occurrence:

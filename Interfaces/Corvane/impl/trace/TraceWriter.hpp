@@ -30,7 +30,7 @@ class TraceWriter final : private TraceSink {
 public:
     using Options = zemtc::shared_ptr<const InterfacesCommon::TraceFlags>;
 
-    /// The runtime, which may be null, tells the operating-system user. `name` stands in front of each chunk on a
+    /// The runtime, which may be null, tells the operating-system user. `name` is in front of each chunk on a
     /// standard stream.
     TraceWriter(Runtime* runtime, std::string_view name, zemtc::allocator& allocator);
     TraceWriter(const TraceWriter&) = delete;

@@ -61,7 +61,7 @@ IosIostate finalState(bool valid, const Input<Char>& in, const Input<Char>& end)
 
 // ---- Integers
 
-/// What stands before the digits.
+/// What is before the digits.
 struct Prefix {
     unsigned base;
     bool minus;

@@ -23,7 +23,7 @@ public:
     static zemtc::smart_ptr<KeyPair> generateAsymmetricKeypair(CipherEnum algorithm, zemtc::allocator& allocator,
                                                                ConnectionItem& item);
 
-    /// Replaces `text` by one line of Base64, which for a key pair stands between the PEM lines of its `kind`.
+    /// Replaces `text` by one line of Base64, which for a key pair is between the PEM lines of its `kind`.
     static bool createEncodedKey(CipherEnum algorithm, std::string_view bytes, Crypto::Buffer& text,
                                  ConnectionItem& item, PEMEncodedKeyEnum kind);
     /// The way back for a key pair. `text` may have any line breaks and blanks, and a NUL at its end.

@@ -4,7 +4,7 @@
 //         ... send `addReadLOBDescriptor`, and hand the reply to `update` ...
 //     }
 //
-// The value stands in its row as a descriptor:
+// The value is in its row as a descriptor:
 //
 //     source type (1), options (1)                                            all of a NULL
 //     filler (2), characters (8), bytes (8), locator (8), length of the chunk (4)
