@@ -53,8 +53,11 @@ void pack(dqapi_connection* connection, dqapi_stmt* query, std::uint32_t rowSetS
     PackedResult result;
     ErrorInfo error;
     std::size_t size = 0;
+    UVMutex mutex;
+    Cancellation cancellation(mutex);
+    const RunningExecution execution(cancellation);
     require(g_api.vexel_execute(query) != 0 && fetchColumnInfos(query, result.columns, nullptr, error) > 0 &&
-                packResult(connection, query, rowSetSize, false, result, error) &&
+                packResult(connection, query, rowSetSize, false, result, execution, error) &&
                 result.builder.getBinaryResultSet(size) != nullptr,
             "pack the result");
 }
