@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "BasisClient/IO/FileAccess/Directory.hpp"
 #include "Interfaces/Corvane/impl/CSE/ColumnTransformation.hpp"
 #include "Interfaces/Corvane/impl/CSE/EncryptionFixture.hpp"
 #include "Interfaces/Corvane/impl/CSE/keys/CipherFactory.hpp"
@@ -158,7 +159,9 @@ TEST_F(EncryptionTest, ReadsAValueInPieces) {
 TEST_F(EncryptionTest, RefusesPlaintextsOfAWrongForm) {
     const Bytes id = encryptionBy("K", false).keyId;
     ConnectionItem item(clientlib_allocator(), nullptr, false, false);
-    const EncodedString file(directory.path("alice").c_str(), Corvane_StringEncodingType::UTF8, clientlib_allocator());
+    zemtc::string path(directory.path("alice").c_str(), clientlib_allocator());
+    FileAccessClient::makeAbsolute(path);  // as the connect names it, which on Windows is another spelling
+    const EncodedString file(path.c_str(), Corvane_StringEncodingType::UTF8, clientlib_allocator());
     const EncodedString password(STORE_PASSWORD, Corvane_StringEncodingType::UTF8, clientlib_allocator());
     const auto key =
         ClientEncryptionKeyCache::getInstance().getColumnEncryptionKeyInfo(UUID(id.data()), {file, password, item});

@@ -9,6 +9,7 @@
 #include "protocol/ConnectOptionsPart.hpp"
 #include "testing/connection_fixture.hpp"
 #include "testing/process_end.hpp"
+#include "testing/replaced.hpp"
 #include "testing/skip.hpp"
 #include "testing/threads.hpp"
 
@@ -61,7 +62,7 @@ TEST_F(RequestTest, ASmallStatementTakesFourSystemCalls) {
     run("SELECT 1 FROM DUMMY");
     constexpr int STATEMENTS = 1000;
     int calls = 0;
-    runtime.hooks.transferCall = [&] { ++calls; };
+    const testing::Replaced counted(runtime.hooks.transferCall, [&] { ++calls; });
     for (int count = 0; count < STATEMENTS; ++count) {
         ASSERT_EQ(run("SELECT 1 FROM DUMMY"), CORVANE_OK) << errorOf(connection);
     }

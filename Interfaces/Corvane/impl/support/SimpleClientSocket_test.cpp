@@ -11,6 +11,7 @@
 
 #include "Communication/NetworkErrorCodes.hpp"
 #include "testing/network_runtime.hpp"
+#include "testing/replaced.hpp"
 #include "testing/skip.hpp"
 #include "testing/threads.hpp"
 #include "testserver/socket.hpp"
@@ -316,7 +317,7 @@ TEST_F(Transport, DataThatNobodyReadsDoesNotDisturbTheWaitForRoom) {
     peer.send("x");
     awaitReadable();
     int calls = 0;
-    runtime.hooks.transferCall = [&] { ++calls; };
+    const testing::Replaced counted(runtime.hooks.transferCall, [&] { ++calls; });
     socket->setTimeout(100);
     const std::string large(64 << 20, 'y');
     EXPECT_THAT(errorOf([&] { socket->send(large.data(), large.size(), elapsed); }), StartsWith("89011"));
