@@ -257,8 +257,15 @@ struct NotingMutex {
     std::string calls;
 };
 
-TEST(ForkedChild, TakesOverWhatOnlyThreadsOfItsParentHold) {
+void skipWithoutFork() {
     testing::skipOnWindows("no fork");
+#ifdef __SANITIZE_THREAD__
+    testing::skipTest("the thread sanitizer reports every lock that a child takes over");
+#endif
+}
+
+TEST(ForkedChild, TakesOverWhatOnlyThreadsOfItsParentHold) {
+    skipWithoutFork();
     SystemMutex own;
     SystemMutex left;
     impl::SpinLock leftSpinLock;
@@ -286,7 +293,7 @@ TEST(ForkedChild, TakesOverWhatOnlyThreadsOfItsParentHold) {
 }
 
 TEST(ForkedChild, GivesEachOfItsMutexesToOneThreadAtATime) {
-    testing::skipOnWindows("no fork");
+    skipWithoutFork();
     constexpr int MUTEXES = 500;
     constexpr int THREADS = 4;
     std::vector<SystemMutex> mutexes(MUTEXES);
@@ -312,7 +319,7 @@ TEST(ForkedChild, GivesEachOfItsMutexesToOneThreadAtATime) {
 }
 
 TEST(ForkedChild, TakesNothingFromTheThreadThatHasForked) {
-    testing::skipOnWindows("no fork");
+    skipWithoutFork();
     constexpr int MUTEXES = 20'000;
     std::vector<SystemMutex> mutexes(MUTEXES);
     for (SystemMutex& mutex : mutexes) {
