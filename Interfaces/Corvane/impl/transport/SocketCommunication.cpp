@@ -117,7 +117,7 @@ void SocketCommunication::open(std::uint32_t timeout, std::int64_t* networkTime)
         deleteTransport();
         m_lastWasSend = false;
         m_hasSentHeartbeat = false;
-        m_unread = {};
+        m_unread = {m_readAhead, 0};
         if (isReplay()) {
             m_isReplayOpen = true;
         } else {
