@@ -404,7 +404,7 @@ void SocketCommunication::readWhileIdle(std::uint32_t timeout) {
     const TimeLimitScope limit(stream, timeout);
     while (m_unread.size() < sizeof m_readAhead && m_socket->checkDropped() &&
            (!m_sslFilter || m_sslFilter->receiveAhead())) {
-        std::memmove(m_readAhead, m_unread.data(), m_unread.size());
+        std::string_view::traits_type::move(m_readAhead, m_unread.data(), m_unread.size());  // The data may be null.
         std::int64_t elapsed = 0;
         const std::int64_t count =
             stream.receive(m_readAhead + m_unread.size(), sizeof m_readAhead - m_unread.size(),

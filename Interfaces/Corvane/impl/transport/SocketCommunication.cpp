@@ -117,7 +117,7 @@ void SocketCommunication::open(std::uint32_t timeout, std::int64_t* networkTime)
         deleteTransport();
         m_lastWasSend = false;
         m_hasSentHeartbeat = false;
-        m_unread = {m_readAhead, 0};
+        m_unread = {};
         if (isReplay()) {
             m_isReplayOpen = true;
         } else {

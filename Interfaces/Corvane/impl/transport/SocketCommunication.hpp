@@ -184,7 +184,7 @@ private:
 
     /// One call of the system brings most replies whole, and may bring the start of the next packet.
     char m_readAhead[4096];
-    std::string_view m_unread{m_readAhead, 0};  ///< In `m_readAhead`.
+    std::string_view m_unread;  ///< In `m_readAhead`.
 };
 
 }  // namespace Corvane
