@@ -109,7 +109,7 @@ Corvane_Retcode OutputValues::convert(const Conversion::Translator& translator, 
     const bool reportsEveryValue = m_statement.connection().getEnvironment().isMultiConversionDiagnosticsEnabled();
     std::optional<Error> firstFailure;
     if (m_statement.error() && !reportsEveryValue) {
-        firstFailure.emplace(m_statement.error());
+        firstFailure.emplace(m_statement.getAllocator()).assign(m_statement.error());
         m_statement.error().clear();
     }
     ValueReader reader(translator, target.hostType, target.terminate, ValueReader::optionsOf(m_statement));

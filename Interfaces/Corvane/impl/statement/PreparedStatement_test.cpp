@@ -711,6 +711,29 @@ TEST_F(PreparedTest, DeliversEveryOutputAlsoBehindOneThatFails) {
     EXPECT_TRUE(failed(prepared->execute(), prepared, ErrorCode::OutputParameterDataMissing));
 }
 
+TEST_F(PreparedTest, SaysThatAnOutputHasFailedAlsoWithoutMemoryForItsError) {
+    server.define("CALL P", {.functionCode = FunctionCode::Call,
+                             .parameters = {{{TypeCode::Int}, Mode::Out}, {{TypeCode::Int}, Mode::Out}},
+                             .output = {1000, 7}});
+    std::int8_t tiny = 0;
+    for (unsigned n = 1; n < 500; ++n) {
+        Corvane::Corvane_PreparedStatement& statement = *connection->createPreparedStatement();
+        ASSERT_EQ(statement.prepare("CALL P"), CORVANE_OK);
+        statement.bindParameter(1, CORVANE_HOSTTYPE_INT1, &tiny, nullptr, sizeof tiny);
+        statement.bindParameter(2, CORVANE_HOSTTYPE_INT4, &id, nullptr, sizeof id);
+        runtime.allocator.failFrom(n);
+        EXPECT_NE(statement.execute(), CORVANE_OK);
+        const bool hasFailed = runtime.allocator.hasMalfunctioned();
+        runtime.allocator.stopFailing();
+        EXPECT_TRUE(static_cast<bool>(statement.error())) << "allocation " << n;
+        connection->releaseStatement(&statement);
+        if (!hasFailed) {
+            return;
+        }
+    }
+    FAIL();
+}
+
 TEST_F(PreparedTest, ReadsNothingBehindTheVariableOfAnOutputThatWasCut) {
     for (const auto& [column, type] : {std::pair(TypeCode::NVarChar, CORVANE_HOSTTYPE_ASCII),
                                        std::pair(TypeCode::VarBinary, CORVANE_HOSTTYPE_BINARY)}) {
