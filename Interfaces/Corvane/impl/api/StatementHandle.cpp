@@ -3,6 +3,7 @@
 #include <initializer_list>
 
 #include "Interfaces/Corvane/impl/api/StatementFrame.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "zemt/impl/checksum/md5.hpp"
 
 namespace Corvane {
@@ -24,14 +25,12 @@ bool isOneOf(const Statement& statement, std::initializer_list<std::int16_t> cod
 /// Runs a text that has just been prepared, so that it could be routed: once, whatever the batch size.
 Corvane_Retcode executeRouted(PreparedStatement& statement, std::uint32_t timeout) {
     // An error that the prepare has made good, such as a reconnect, is still news when the execution has none.
-    Error ofPrepare(statement.getAllocator());
-    if (statement.error() && !hasCurrentEntry(statement.diagnostics().warnings)) {
-        ofPrepare.add(statement.error());
-    }
+    const bool isNews = statement.error() && !hasCurrentEntry(statement.diagnostics().warnings);
+    KeptDiagnostics ofPrepare(statement.error(), KeptDiagnostics::Return::OnRequest);
     const Corvane_Retcode result =
         guarded(statement, statement.error(), [&] { return statement.executeOnce(timeout); });
-    if (result == CORVANE_OK && ofPrepare.recordCount() != 0) {
-        statement.error().assign(ofPrepare);
+    if (result == CORVANE_OK && isNews) {
+        ofPrepare.putBack();
     }
     return result;
 }

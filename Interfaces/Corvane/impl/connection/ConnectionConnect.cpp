@@ -5,6 +5,7 @@
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -259,13 +260,11 @@ bool Connection::setRequestedIsolation() {
     if (level == m_settings.isolationLevel) {
         return true;
     }
-    Diagnostics ofLogon(getAllocator(), m_diag.warningAPIEnabled, m_diag.enhancedWarnings);
-    ofLogon.errors.assign(m_diag.errors);
-    ofLogon.warnings.assign(m_diag.warnings);
+    KeptDiagnostics ofLogon(m_diag, KeptDiagnostics::Return::OnRequest);
     if (!succeeded(setTransactionIsolation(level, false, false, false))) {
         return false;
     }
-    setDiagnostics(ofLogon);
+    ofLogon.putBack();
     return true;
 }
 

@@ -4,9 +4,9 @@
 #include "Authentication/Client/Configuration/Configuration.hpp"
 #include "Communication/NetworkErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
 #include "Interfaces/Corvane/impl/connection/LossVerdict.hpp"
 #include "Interfaces/Corvane/impl/connection/Reconnection.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -94,7 +94,7 @@ private:
             m_diagnostics.downgradeToWarnings(false);
         }
         {
-            const KeptErrors kept(m_diagnostics.errors);
+            const KeptDiagnostics kept(m_diagnostics.errors);
             noteLoss(m_facts.flags);
             m_connection.giveUpSessions(m_id, /*isSilent=*/verdict.outcome == Outcome::Immediate);
         }
@@ -138,7 +138,7 @@ private:
 
     void reconnect(Outcome outcome) {
         Error ofConnect(m_connection.getAllocator());
-        std::optional<KeptErrors> kept(std::in_place, m_diagnostics.errors);
+        std::optional<KeptDiagnostics> kept(std::in_place, m_diagnostics.errors);
         std::int32_t id = m_id;
         const bool reconnected = succeeded(m_connection.reconnect(id));
         ofConnect.assign(m_connection.error());

@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
 #include "Interfaces/Corvane/impl/connection/Xid.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/ClientAllocator.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
@@ -97,7 +97,7 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
         if (!succeeded(result)) {
             if (wasBuilt && !isClosed() && !isReconnected()) {
                 m_writes.onRolledBack(WriteRecord::Knowledge::Untold);  // the error to report is that of the start
-                const KeptErrors kept(diagnostics.errors);
+                const KeptDiagnostics kept(diagnostics.errors);
                 Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
                 if (!succeeded(sendRollback(ofRollback))) {
                     giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
@@ -185,7 +185,7 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
             if (attempt == JOIN_ATTEMPTS || !reopenForJoin(id, diagnostics)) {
                 if (!isAnchor) {  // by this error the application takes its transaction for lost, and repeats it
                     m_writes.onRolledBack(WriteRecord::Knowledge::Told);
-                    const KeptErrors kept(diagnostics.errors);
+                    const KeptDiagnostics kept(diagnostics.errors);
                     Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
                     if (!succeeded(sendRollback(ofRollback))) {
                         giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
@@ -244,8 +244,7 @@ bool Connection::reopenForJoin(std::int32_t& id, Diagnostics& diagnostics) {
                "::JOIN DISTRIBUTED TRANSACTION LOST CONNECTION, ATTEMPTING RECONNECT WITHOUT ERROR"
                    << currenttime << ' ' << tracepointer(this));
     count(CORVANE_PROFILE_SECONDARY_FALLBACKS);
-    Diagnostics kept(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-    kept.assignIfDestEmpty(diagnostics);
+    KeptDiagnostics ofLoss(diagnostics, KeptDiagnostics::Return::OnRequest);
     diagnostics.downgradeToWarnings(false);
 
     const PhysicalConnection* const lost = m_physicalConnections.find(id);
@@ -263,10 +262,9 @@ bool Connection::reopenForJoin(std::int32_t& id, Diagnostics& diagnostics) {
     TRACE_LINE(this, DISTRIBUTION_ERROR,
                "::JOIN DISTRIBUTED TRANSACTION FAILED TO RECONNECT: "
                    << diagnostics.errors.getErrorCode() << ' ' << diagnostics.errors.getErrorText()
-                   << "; RESTORING LAST ERROR: " << kept.errors.getErrorCode() << ' ' << kept.errors.getErrorText()
-                   << currenttime << ' ' << tracepointer(this));
-    diagnostics.errors.assign(kept.errors);
-    diagnostics.warnings.assign(kept.warnings);
+                   << "; RESTORING LAST ERROR: " << ofLoss.errors().getErrorCode() << ' '
+                   << ofLoss.errors().getErrorText() << currenttime << ' ' << tracepointer(this));
+    ofLoss.putBack();
     return false;
 }
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfoCache.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
@@ -228,7 +228,7 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
         flags.findOption(Protocol::TransactionFlagsEnum::NewIsolationLevel) != Protocol::PI_OK) [[likely]] {
         return;
     }
-    const KeptErrors kept(m_diagnostics.errors);
+    const KeptDiagnostics kept(m_diagnostics.errors);
     m_connection.m_isolationUpdateInProgress = true;
     m_connection.guardTransaction(m_connection.diagnostics(), [&] {
         return m_connection.setTransactionIsolationInternal(flags.getOptionIntValue(), false, true,
@@ -275,7 +275,7 @@ Corvane_Retcode ReplyProcessing::handleFatalError() {
         return CORVANE_OK;
     }
     if (m_connection.transaction().isWriteTransaction() && m_connection.settings().reconnect) {
-        const KeptErrors kept(m_diagnostics.errors);
+        const KeptDiagnostics kept(m_diagnostics.errors);
         m_connection.m_writes.onSessionsLost(m_connection.isErrorReported(m_flags) ? WriteRecord::Knowledge::Told
                                                                                    : WriteRecord::Knowledge::Untold);
         m_connection.giveUpSessions(m_session.getClientConnectionID(), /*isSilent=*/false);

@@ -1,7 +1,7 @@
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
 
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
@@ -299,7 +299,7 @@ void SessionOpening::join(Connection::ConnectOptionsPart& options, const Session
 
 zemtc::string SessionOpening::passModes() {
     zemtc::string refusal(m_connection.getAllocator());
-    const KeptErrors kept(m_connection.error());
+    const KeptDiagnostics kept(m_connection.error());
     if (!m_session->isQSROrSMVRRouted() && !succeeded(m_connection.passModesTo(m_session->getClientConnectionID()))) {
         refusal.assign(m_connection.error().getErrorText());
     }

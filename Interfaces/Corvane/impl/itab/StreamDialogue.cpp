@@ -5,8 +5,7 @@
 
 #include "Interfaces/Corvane/Conversion/Input/TavecTranslators.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/KeptErrors.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/statement/Attempts.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
 #include "Interfaces/Corvane/impl/statement/PreparedStatement.hpp"
@@ -41,7 +40,7 @@ bool StreamDialogue::isAskedForBy(const ReplyPacket& reply) noexcept {
 
 void StreamDialogue::run(ReplyPacket& reply, std::uint32_t timeout) {
     while (isAskedForBy(reply) && !m_statement.error()) {
-        const DiagnosticsAside ofEarlierReplies(m_statement);
+        const KeptDiagnostics ofEarlierReplies(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
         ReplyPacket question;  // lives while the answer is built in another buffer
         reply.movePacketMemoryTo(question);
         Attempts attempts(Attempts::Kind::StreamAnswer, m_statement, m_statement.parseInfo(), timeout);
@@ -172,9 +171,8 @@ void StreamDialogue::giveUp(std::int32_t connectionID, ReplyPacket& reply, std::
     if (m_statement.connection().sessions().find(connectionID) == nullptr) {
         return;
     }
-    Error cause(m_statement.getAllocator());
-    cause.assign(m_statement.error());
-    const KeptErrors kept(m_statement.error());
+    const KeptDiagnostics kept(m_statement.error());
+    const Error& cause = kept.errors();
     m_statement.error().clear();
 
     Attempts attempts(Attempts::Kind::StreamAbort, m_statement, m_statement.parseInfo(), timeout);

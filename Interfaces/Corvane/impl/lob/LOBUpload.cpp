@@ -4,7 +4,7 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/statement/ReplyContents.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "Interfaces/Corvane/impl/statement/StatementRequest.hpp"
@@ -139,7 +139,7 @@ Corvane_Retcode LOBUpload::send(std::int32_t connectionID, const Fill& fill) {
     Connection& connection = m_statement.connection();
     Corvane_Retcode result = CORVANE_DATA_TRUNC;
     while (result == CORVANE_DATA_TRUNC) {
-        const DiagnosticsAside earlier(m_statement);
+        const KeptDiagnostics earlier(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
         if (connection.sessions().find(connectionID) == nullptr) {
             m_statement.error().setRuntimeError(m_statement, ErrorCode::SessionReconnected);
             return CORVANE_NOT_OK;

@@ -4,8 +4,8 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/lob/values/ReadLOBHost.hpp"
 #include "Interfaces/Corvane/impl/resultset/FetchChunk.hpp"
 #include "Interfaces/Corvane/impl/resultset/TraceParameter.hpp"
@@ -154,7 +154,7 @@ Corvane_Retcode RowSetFill::readLOB(const Column& column, HeapResultSetPart& row
     if (indicator != CORVANE_KEEPALIVE_LOB || !Conversion::HostTypes::LOBS.contains(binding.hostType)) {
         indicator = 0;
     }
-    const DiagnosticsAside warnings(m_resultSet);
+    const KeptDiagnostics warnings(m_resultSet.diagnostics(), KeptDiagnostics::Return::BeforeNew);
     long long position = 1;
     return m_resultSet.getGetvalHost()->readValue({*column.translator, &rows, m_startRow + row, m_packetSize, binding,
                                                    binding.data(row, column.dataStride), indicator},

@@ -1,7 +1,7 @@
 #include "Interfaces/Corvane/impl/statement/ArrayExecution.hpp"
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/statement/Attempts.hpp"
 #include "Interfaces/Corvane/impl/statement/ImplicitJoinScope.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
@@ -145,7 +145,7 @@ bool ArrayExecution::finishLOBs(const ReplyContents& reply) {
             lobs.clearWriteLOBs(std::int64_t{m_packet[index]} + 1, std::int64_t{m_packet[index]} + 1);
         }
     }
-    const DiagnosticsAside ofRows(m_statement);
+    const KeptDiagnostics ofRows(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
     return lobs.upload().setWriteLOBIdsFromReply(reply) && lobs.upload().sendBoundData();
 }
 

@@ -5,8 +5,8 @@
 
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
 #include "Interfaces/Corvane/impl/resultset/RowSetFill.hpp"
 #include "Interfaces/Corvane/impl/resultset/TraceParameter.hpp"
 #include "Interfaces/Corvane/impl/resultset/ValueReader.hpp"
@@ -91,7 +91,7 @@ Corvane_Retcode OutputValues::readLOB(const Conversion::Translator& translator, 
     if (indicator != CORVANE_KEEPALIVE_LOB || !Conversion::HostTypes::LOBS.contains(target.hostType)) {
         indicator = 0;
     }
-    const DiagnosticsAside ofEarlierValues(m_statement);
+    const KeptDiagnostics ofEarlierValues(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
     long long next = position;
     const Corvane_Retcode result = m_statement.lobs().readValue(
         {translator, &m_row, ParameterLOBs::OUTPUT_ROW, m_statement.getPacketSize(), target, target.data(), indicator},
@@ -107,9 +107,9 @@ Corvane_Retcode OutputValues::convert(const Conversion::Translator& translator, 
     long long indicator = target.indicator().value_or(0);
     Conversion::HostValue host{data, target.length, &indicator};
     const bool reportsEveryValue = m_statement.connection().getEnvironment().isMultiConversionDiagnosticsEnabled();
-    std::optional<Error> firstFailure;
+    std::optional<KeptDiagnostics> firstFailure;
     if (m_statement.error() && !reportsEveryValue) {
-        firstFailure.emplace(m_statement.getAllocator()).assign(m_statement.error());
+        firstFailure.emplace(m_statement.error(), KeptDiagnostics::Return::OnRequest);
         m_statement.error().clear();
     }
     ValueReader reader(translator, target.hostType, target.terminate, ValueReader::optionsOf(m_statement));
@@ -118,7 +118,7 @@ Corvane_Retcode OutputValues::convert(const Conversion::Translator& translator, 
                                        : reader.readPiece(m_row, ValueReader::NO_ROW, position, host, m_statement);
     target.setIndicator(indicator);
     if (firstFailure && !SqlCode::isConnectionDown(m_statement.error().getErrorCode())) {
-        m_statement.error().assign(*firstFailure);
+        firstFailure->putBack();
     }
 
     if (result == CORVANE_DATA_TRUNC && reportsEveryValue) {

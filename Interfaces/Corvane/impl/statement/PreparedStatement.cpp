@@ -5,6 +5,7 @@
 
 #include "Interfaces/Corvane/Conversion/Parameter.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/itab/ItabReader.hpp"
 #include "Interfaces/Corvane/impl/itab/ItabWriter.hpp"
@@ -150,8 +151,7 @@ bool PreparedStatement::isOutdated() const noexcept {
 
 bool PreparedStatement::updateParseInfo(const ReplyContents& reply, std::uint32_t timeout) {
     const TracedCall call(streamerOf(*this), "PreparedStatement::updateParseInfo", this);
-    Error outdated(getAllocator());
-    outdated.assign(error());
+    KeptDiagnostics outdated(error(), KeptDiagnostics::Return::OnRequest);
     error().clear();
 
     std::int32_t connectionID = reply.connectionID;
@@ -161,7 +161,7 @@ bool PreparedStatement::updateParseInfo(const ReplyContents& reply, std::uint32_
         m_parseInfo->dropStatementIDsExcept(0);  // no id may be used with a description that is not its own
         return call.returns(false);
     }
-    error().assign(outdated);
+    outdated.putBack();
     return call.returns(true);
 }
 

@@ -2,7 +2,7 @@
 #include "Interfaces/Corvane/Conversion/Parameter.hpp"
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/lob/DiagnosticsAside.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/statement/ArrayExecution.hpp"
 #include "Interfaces/Corvane/impl/statement/Attempts.hpp"
 #include "Interfaces/Corvane/impl/statement/DataAtExecute.hpp"
@@ -248,7 +248,7 @@ std::uint64_t PreparedStatement::sendTableRows(ReplyPacket& reply, std::uint32_t
         error().setRuntimeError(*this, ErrorCode::SessionReconnected);
         return getTransactionCount();
     }
-    const DiagnosticsAside ofEarlierRequests(*this);
+    const KeptDiagnostics ofEarlierRequests(diagnostics(), KeptDiagnostics::Return::BeforeNew);
     Attempts attempts(Attempts::Kind::TableRows, *this, *m_parseInfo, timeout);
     if (!attempts.returnTo(id.connectionID)) {
         reply.release();
