@@ -254,7 +254,10 @@ export class Connection {
      */
     setAutoCommit(on: boolean): void;
 
-    /** Makes the call that is running on this connection fail. The connection stays usable. */
+    /**
+     * Makes the call that is running on this connection fail or, if none has begun yet, the one that is first in line. All
+     * other calls go on, and the connection stays usable.
+     */
     cancel(callback?: Callback): void;
     cancel(options: { abortTimeout?: number }, callback?: Callback): void;
     /** Does what `cancel` does, and calls that are made until the running one has ended are refused. */

@@ -1,26 +1,41 @@
 #include "Interfaces/node/src_napi/async_worker.hpp"
 
+#include <algorithm>
 #include <limits>
+#include <map>
 
 #include "Interfaces/node/src_napi/callback_drain.hpp"
 #include "Interfaces/node/src_napi/thread.hpp"
+#include "zemt/impl/never_destroyed.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-constexpr std::uint64_t kEveryJob = std::numeric_limits<std::uint64_t>::max();
+constexpr std::uint64_t kNoQueuedCall = std::numeric_limits<std::uint64_t>::max();
 
-constinit std::uint64_t g_newestJob = 0;
-constinit thread_local std::uint64_t t_newestDueJob = kEveryJob;
+constinit std::uint64_t g_lastNumber = 0;
+constinit thread_local std::uint64_t t_currentCall = kNoQueuedCall;
+
+/// The calls that line up behind a connection's earlier ones and whose callbacks haven't run.
+std::map<std::uint64_t, const Connection*>& callsUnderWay() {
+    static zemtc::impl::never_destroyed<std::map<std::uint64_t, const Connection*>> calls;
+    return calls.value;
+}
 
 }  // namespace
 
 std::uint64_t CallOrder::nextJobNumber() {
-    return ++g_newestJob;
+    return ++g_lastNumber;
 }
 
-bool CallOrder::isJobDue(std::uint64_t jobNumber) {
-    return jobNumber <= t_newestDueJob;
+std::uint64_t CallOrder::currentCall() {
+    return t_currentCall;
+}
+
+std::uint64_t CallOrder::oldestCallOf(const Connection* connection) {
+    const auto& calls = callsUnderWay();
+    const auto oldest = std::ranges::find(calls, connection, [](const auto& call) { return call.second; });
+    return oldest != calls.end() ? oldest->first : 0;
 }
 
 CallerContext::CallerContext(Napi::Env env) : m_env(env) {
@@ -48,12 +63,15 @@ void CallerContext::call(const Napi::Function& function, std::span<const napi_va
 AsyncCall::AsyncCall(const Napi::Function& callback, ErrorInfo error)
     : Napi::AsyncWorker(callback.Env(), "generic"),
       m_error(std::move(error)),
-      m_newestJob(g_newestJob),
+      m_number(CallOrder::nextJobNumber()),
       m_caller(callback.Env()) {
     Callback() = Napi::Persistent(callback);  // the constructor that takes it also makes a receiver, which is of no use
 }
 
 void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
+    if (lane.connection != nullptr) {
+        callsUnderWay().emplace_hint(callsUnderWay().end(), call->m_number, lane.connection);
+    }
     if (should_use_old_threadpool() && !stopped_all_work) {
         call.release()->Queue();
         return;
@@ -71,13 +89,14 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
 
 void AsyncCall::Execute() {
     if (hasWorkStep() && !m_error.failed()) {
-        t_newestDueJob = m_newestJob;
+        t_currentCall = m_number;
         runWorkStep(m_error);
-        t_newestDueJob = kEveryJob;
+        t_currentCall = kNoQueuedCall;
     }
 }
 
 void AsyncCall::OnOK() {
+    callsUnderWay().erase(m_number);
     const Napi::Env env = Env();
     const ErrorInfo workError = m_error;
     const Napi::Value result = runAfterStep(m_error);

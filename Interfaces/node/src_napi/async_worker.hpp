@@ -27,8 +27,17 @@ namespace CallOrder {
 /// The number for a new job. JavaScript thread only.
 std::uint64_t nextJobNumber();
 
-/// Whether the job was made before the call whose work step this thread runs. Outside a queued call, every job was.
-bool isJobDue(std::uint64_t jobNumber);
+/// The number of the queued call whose work step this thread runs. Outside of one it is above all others.
+std::uint64_t currentCall();
+
+/// Whether the job, or a queued call, was made before the call that this thread runs.
+inline bool isJobDue(std::uint64_t jobNumber) {
+    return jobNumber < currentCall();
+}
+
+/// The connection's oldest queued call whose callback hasn't run, or 0: for the program that is the running one.
+/// JavaScript thread only.
+std::uint64_t oldestCallOf(const Connection* connection);
 
 }  // namespace CallOrder
 
@@ -77,7 +86,7 @@ private:
     void completeOnOwnPool();
 
     ErrorInfo m_error;
-    std::uint64_t m_newestJob;
+    const std::uint64_t m_number;  ///< In the `CallOrder`.
     CallerContext m_caller;
 };
 

@@ -33,6 +33,7 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <memory>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -86,7 +87,7 @@ public:
     // Under `_mutex`
 
     /// For the `RunningExecution` of whoever executes on the session.
-    Cancellation& cancellation() { return _cancellation; }
+    const Cancellation& cancellation() const { return _cancellation; }
 
     /// Runs the deferred jobs that were made before the running call. Every work step does so before it uses the C
     /// API. On false a job has failed: it stays, with those behind it, and the next call repeats it.
@@ -205,12 +206,13 @@ private:
     void commitWork(ErrorInfo& error, NoBaton&);
     void rollbackWork(ErrorInfo& error, NoBaton&);
     Napi::Value abort(const Napi::CallbackInfo& info);
-    void abortWork(ErrorInfo& error, NoBaton&);
-    Napi::Value abortAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
+    void abortWork(ErrorInfo& error, std::uint64_t& oldestCall);
+    Napi::Value abortAfter(ErrorInfo& error, std::uint64_t& oldestCall, Napi::Env env);
     Napi::Value cancel(const Napi::CallbackInfo& info);
-    void cancelWork(ErrorInfo& error, CancelOptions&);
+    void cancelWork(ErrorInfo& error, std::uint64_t& oldestCall);
+    std::unique_ptr<std::uint64_t> oldestCall() const;
     template <class Check>
-    void interrupt(Check check, ErrorInfo& error);
+    void interrupt(std::uint64_t oldestCall, Check check, ErrorInfo& error);
     Napi::Value clean(const Napi::CallbackInfo& info);
     void cleanWork(ErrorInfo& error, NoBaton&);
     Napi::Value cleanAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
@@ -263,12 +265,21 @@ private:
     std::atomic<bool> _has_warnings = false;
 };
 
-/// Holds the mutex of a connection, if there is one, for the length of a scope. It doesn't recurse.
+/// Holds the mutex of a connection, if there is one, for the length of a scope, in which a cancel finds the call that
+/// this thread runs. It doesn't recurse.
 class ConnectionLock {
 public:
     explicit ConnectionLock(Connection* connection) : m_connection(connection) {
         if (connection != nullptr) {
             m_lock.setAndLockMutex(&connection->_mutex);
+            connection->_cancellation.begin(CallOrder::currentCall());
+        }
+    }
+    ConnectionLock(const ConnectionLock&) = delete;
+    ConnectionLock& operator=(const ConnectionLock&) = delete;
+    ~ConnectionLock() {
+        if (m_connection != nullptr) {
+            m_connection->_cancellation.end();
         }
     }
 

@@ -256,11 +256,11 @@ Napi::Value Connection::abort(const Napi::CallbackInfo& info) {
         return {};
     }
     _is_aborting = true;
-    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter},
-                   Lane{});
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter}, Lane{},
+                   oldestCall());
 }
 
-void Connection::abortWork(ErrorInfo& error, NoBaton&) {
+void Connection::abortWork(ErrorInfo& error, std::uint64_t& oldestCall) {
     const auto check = [this](ErrorInfo& reason) {
         if (!_is_aborting) {
             getErrorMsg(AddonError::InvalidObject, reason);
@@ -271,10 +271,10 @@ void Connection::abortWork(ErrorInfo& error, NoBaton&) {
         }
         return !reason.failed();
     };
-    interrupt(check, error);
+    interrupt(oldestCall, check, error);
 }
 
-Napi::Value Connection::abortAfter(ErrorInfo&, NoBaton&, Napi::Env) {
+Napi::Value Connection::abortAfter(ErrorInfo&, std::uint64_t&, Napi::Env) {
     _is_aborting = false;
     return {};
 }
@@ -286,32 +286,39 @@ Napi::Value Connection::cancel(const Napi::CallbackInfo& info) {
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
-    auto options = std::make_unique<CancelOptions>();
     if (arguments.isPresent(0)) {
-        options->getCancelOptions(info[0].As<Napi::Object>());
+        CancelOptions().getCancelOptions(info[0].As<Napi::Object>());
     }
     if (!canRunJavaScript(info.Env())) {
         return {};
     }
     return runCall(info, arguments.callbackIndex, *this,
-                   Steps<Connection, CancelOptions>{&Connection::cancelWork, nullptr}, Lane{}, std::move(options));
+                   Steps<Connection, std::uint64_t>{&Connection::cancelWork, nullptr}, Lane{}, oldestCall());
 }
 
-void Connection::cancelWork(ErrorInfo& error, CancelOptions&) {
-    interrupt([this](ErrorInfo& reason) { return checkValid(reason); }, error);
+void Connection::cancelWork(ErrorInfo& error, std::uint64_t& oldestCall) {
+    interrupt(
+        oldestCall, [this](ErrorInfo& reason) { return checkValid(reason); }, error);
 }
 
-/// Ends the running call, and none after it, if `check` finds the connection fit for that.
+/// The baton of both. While no call has the connection, the program takes this one for the running one.
+std::unique_ptr<std::uint64_t> Connection::oldestCall() const {
+    return std::make_unique<std::uint64_t>(CallOrder::oldestCallOf(this));
+}
+
+/// Ends the running call, or else the oldest queued one as soon as it begins, if `check` finds the connection fit for
+/// that. It never ends a call that was made later than the cancel.
 ///
 /// The library forgets a cancel that comes just before one of its calls. If that call takes long, the execution looks
-/// at its note too late. So the cancel is repeated for a moment, or until the execution has ended.
+/// at its note too late. So the cancel is repeated for a moment, or until the call has ended.
 template <class Check>
-void Connection::interrupt(Check check, ErrorInfo& error) {
-    std::uint64_t execution = Cancellation::kNone;
+void Connection::interrupt(std::uint64_t oldestCall, Check check, ErrorInfo& error) {
+    std::uint64_t call = Cancellation::kNone;
     for (int attempt = 0; attempt < kCancelAttempts; ++attempt) {
         {
             const ScopedLock lock(_handle_mutex);
-            if (attempt > 0 && _cancellation.running() != execution) {
+            const std::uint64_t running = _cancellation.running();
+            if (attempt > 0 && running != call) {
                 return;
             }
             ErrorInfo reason;
@@ -319,13 +326,17 @@ void Connection::interrupt(Check check, ErrorInfo& error) {
                 error = attempt == 0 ? reason : ErrorInfo();
                 return;
             }
-            execution = _cancellation.cancelRunning();
+            if (!CallOrder::isJobDue(running)) {
+                return;
+            }
+            call = running;
+            _cancellation.cancel(call != Cancellation::kNone ? call : oldestCall);
             if (g_api.vexel_cancel(_conn) == 0) {
                 getErrorMsg(AddonError::GeneralError, error);  // the session's error belongs to the call that runs
                 return;
             }
         }
-        if (execution == Cancellation::kNone) {
+        if (call == Cancellation::kNone) {
             return;
         }
         std::this_thread::sleep_for(kCancelPause);

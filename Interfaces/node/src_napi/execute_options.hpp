@@ -45,7 +45,7 @@ public:
 class ExecuteQueryOptions final : public BaseExecuteOptions {};
 class ExecuteBatchOptions final : public BaseExecuteOptions {};
 
-/// The baton of `cancel`. The options are accepted, but the C API has no use for them.
+/// The options of `cancel`. They are accepted, but the C API has no use for them.
 struct CancelOptions {
     /// Returns whether the object has the property "abortTimeout".
     bool getCancelOptions(const Napi::Object& options);

@@ -77,7 +77,7 @@ void ResultSet::nextWork(ErrorInfo& error, NextBaton& baton) {
     Connection& connection = *baton.connection;
     _cached_rows.resetRows();
     _prefetch_error = {};
-    if (!connection.doPendingWork(error)) {
+    if (!connection.doPendingWork(error) || !RunningExecution(connection.cancellation()).mayGoOn(error)) {
         return;
     }
     _bound_row_valid = false;

@@ -13,42 +13,40 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-/// Which execution runs on a connection, and which was cancelled last. Any thread.
+/// Which call works on a connection's session, and which one was cancelled last. Calls are known by their numbers in
+/// the `CallOrder`. Any thread.
 class Cancellation {
 public:
     static constexpr std::uint64_t kNone = 0;
 
-    /// No execution ends while `mutex` is held, so that a cancel under it can't hit the next one.
+    /// No call begins or ends while `mutex` is held, so that a cancel under it can't hit the next one.
     explicit Cancellation(UVMutex& mutex) : m_mutex(mutex) {}
 
-    /// The number of the running execution, or `kNone`.
+    /// The call that holds the connection's lock, or `kNone`.
     std::uint64_t running() const { return m_running; }
 
-    /// Notes a cancel of the running execution, and returns its number.
-    std::uint64_t cancelRunning() { return m_cancelled = running(); }
+    void begin(std::uint64_t call) {
+        const ScopedLock lock(m_mutex);
+        m_running = call;
+    }
+    void end() { begin(kNone); }
+
+    /// Notes a cancel of this call, which may be running, still be queued or have ended.
+    void cancel(std::uint64_t call) { m_cancelled = call; }
 
 private:
     friend class RunningExecution;
 
     UVMutex& m_mutex;
-    std::uint64_t m_last = kNone;  ///< Guarded by the connection's lock.
     std::atomic<std::uint64_t> m_running = kNone;
     std::atomic<std::uint64_t> m_cancelled = kNone;
 };
 
-/// The scope of one execution with all its calls, under the connection's lock.
+/// The execution that the running call is or, for a cursor, one of its fetches. Used under the connection's lock.
 class RunningExecution {
 public:
-    explicit RunningExecution(Cancellation& cancellation)
-        : m_cancellation(cancellation), m_number(++cancellation.m_last) {
-        m_cancellation.m_running = m_number;
-    }
-    ~RunningExecution() {
-        const ScopedLock lock(m_cancellation.m_mutex);
-        m_cancellation.m_running = Cancellation::kNone;
-    }
-    RunningExecution(const RunningExecution&) = delete;
-    RunningExecution& operator=(const RunningExecution&) = delete;
+    explicit RunningExecution(const Cancellation& cancellation)
+        : m_cancellation(cancellation), m_call(cancellation.running()) {}
 
     /// Starts the clock; 0 is no limit.
     void limit(std::int32_t seconds) {
@@ -59,7 +57,7 @@ public:
 
     /// False, with an error, once it was cancelled or has run out of time.
     bool mayGoOn(ErrorInfo& error) const {
-        if (m_cancellation.m_cancelled.load(std::memory_order_relaxed) == m_number) [[unlikely]] {
+        if (m_cancellation.m_cancelled.load(std::memory_order_relaxed) == m_call) [[unlikely]] {
             error = {DQAPI_CANCELLED, "The statement was cancelled", "HY008"};
             return false;
         }
@@ -73,8 +71,8 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    Cancellation& m_cancellation;
-    const std::uint64_t m_number;
+    const Cancellation& m_cancellation;
+    const std::uint64_t m_call;
     Clock::time_point m_end = Clock::time_point::max();
 };
 

@@ -324,6 +324,41 @@ test('a cancel ends the running call, and none after it', async (t) => {
     }
 });
 
+testBothWays('a cancel ends the oldest call that no worker has begun, and no other', async (t, run) => {
+    const connection = connect(t, { threadPoolKey: 'gate' });
+    const [plain, withRows] = ['SELECT 1', 'SELECT 1'].map((sql) => connection.prepare(sql));
+    const batch = connection.prepare('SELECT ?');
+    const resultSet = withRows.execQuery();
+    for (const method of ['cancel', 'abort']) {
+        for (const [object, ...operation] of [
+            [connection, 'exec', 'SELECT 1'],
+            [plain, 'exec'],
+            [plain, 'execQuery'],
+            [batch, 'execBatch', [[1], [2]]],
+            [resultSet, 'next'],
+        ]) {
+            const openGate = closeGate(t);
+            const calls = [call(object, ...operation), call(connection, 'exec', 'SELECT 2 AS two')];
+            await run(connection, method);
+            await Promise.all([openGate(), assert.rejects(calls[0], { code: -10001 })]);
+            assert.deepEqual(await calls[1], [{ two: 2 }]);
+        }
+    }
+});
+
+test('a cancel that has to wait for a worker ends no later call', () => {
+    inNewProcess(
+        async ({ connect, call }) => {
+            const after = () => {};
+            const [other, connection] = [connect({ after }), connect({ after })];
+            const calls = [call(other, 'exec', 'SELECT sleep_ms(50)'), call(connection, 'cancel')];
+            connection.exec('SELECT sleep_ms(200)');
+            await Promise.all(calls);
+        },
+        { ZQB_NODEJS_THREADPOOL_SIZE: 1 },
+    );
+});
+
 /** Its rows never end, and each comes at once. */
 const ENDLESS_ROWS = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n';
 
