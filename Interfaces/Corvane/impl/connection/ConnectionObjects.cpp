@@ -237,7 +237,7 @@ bool Connection::fallBackAfterDrop(const char* operation, std::int32_t id, Diagn
     TRACE_FORCED(
         this, DISTRIBUTION_ERROR,
         "::SECONDARY SESSION FALLBACK TO PRIMARY/ANCHOR - " << operation << ' ' << InterfacesCommon::currenttime);
-    diagnostics.downgradeToWarnings(false);
+    diagnostics.dropOrDowngradeErrors();
     return getOrUpdatePrimaryConnection(id, diagnostics) != 0;
 }
 

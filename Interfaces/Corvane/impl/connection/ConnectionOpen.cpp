@@ -40,7 +40,7 @@ std::int32_t Connection::getOrOpenConnection(const Target& target, Diagnostics& 
                      "ATTEMPT TO CREATE SECONDARY CONNECTION TO "
                          << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
     }
-    diagnostics.downgradeToWarnings(false);
+    diagnostics.dropOrDowngradeErrors();
     if (id == 0) {
         return call.returns(0);
     }
@@ -89,7 +89,7 @@ std::int32_t Connection::getPrimaryOrSourceSiblingConnection(Target target) {
         Diagnostics opening(getAllocator(), m_diag.warningAPIEnabled, m_diag.enhancedWarnings);
         // Of a target on the secondary site and in the replica, the sibling is a hint route again; its own is not.
         const std::int32_t id = getOrOpenConnection(routeTo(target).sibling(), opening);
-        m_diag.downgradeToWarnings(opening, /*takeErrors=*/false, /*keepLastAtEnd=*/false);
+        m_diag.takeWarningsOf(opening);
         if (id != 0) {
             return call.returns(joinToCurrentTransaction(id, false, m_diag));
         }

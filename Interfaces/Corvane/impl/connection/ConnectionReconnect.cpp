@@ -91,7 +91,7 @@ private:
         trace(verdict.reason);
         if (m_facts.sessionClosed && !(m_facts.writeTransaction && m_facts.commandPending) &&
             !m_facts.cancelledWithDisconnect && m_facts.sessionRecoverable && !m_facts.sessionAborted) {
-            m_diagnostics.downgradeToWarnings(false);
+            m_diagnostics.dropOrDowngradeErrors();
         }
         {
             const KeptDiagnostics kept(m_diagnostics.errors);

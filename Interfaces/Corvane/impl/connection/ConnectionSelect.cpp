@@ -144,7 +144,7 @@ std::int32_t Connection::selectPhysicalConnectionFirstFit(const Targets& targets
                              << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
         }
         // An error that stayed would fail the next attempt, and start the back-off of a healthy server.
-        diagnostics.downgradeToWarnings(false);
+        diagnostics.dropOrDowngradeErrors();
         if (opened) {
             return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
         }

@@ -447,7 +447,7 @@ Corvane_Retcode Connection::updateStatementContextFromReply(PhysicalConnection& 
         diagnostics.errors.setRuntimeError(*this, ErrorCode::InternalError,
                                            "ActiveActive_FallbackRouting flag was set unexpectedly");
     }
-    m_diag.downgradeToWarnings(diagnostics, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
+    m_diag.replaceErrorsBy(diagnostics);
     return CORVANE_NOT_OK;
 }
 

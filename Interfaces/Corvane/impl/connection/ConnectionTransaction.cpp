@@ -167,7 +167,7 @@ Corvane_Retcode Connection::judgeCommit(Corvane_Retcode result) {
         return CORVANE_SUCCESS_WITH_INFO;
     }
     TRACE_FORCED(this, DISTRIBUTION_ERROR, "::RECONNECT ERROR CLEARED - commit/vexaexecute - " << currenttime << ' ');
-    m_diag.downgradeToWarnings(false);
+    m_diag.dropOrDowngradeErrors();
     return CORVANE_OK;
 }
 
@@ -202,7 +202,7 @@ Corvane_Retcode Connection::sendRollback(Diagnostics& diagnostics) {
     if (result != CORVANE_OK && diagnostics.errors.getErrorCode(0) == SqlCode::SESSION_RECONNECTED) {
         TRACE_FORCED(this, DISTRIBUTION_ERROR,
                      "::RECONNECT ERROR CLEARED - rollback/vexaexecute - " << currenttime << ' ');
-        diagnostics.downgradeToWarnings(false);
+        diagnostics.dropOrDowngradeErrors();
         return CORVANE_OK;
     }
     return judged(result, diagnostics);
@@ -424,7 +424,7 @@ bool Connection::onSessionClosed(std::int32_t id, const ExecutionFlags& flags, R
                                                    /*receiveFailed=*/false, /*sessionClosed=*/true);
     if (const std::int32_t code = diagnostics.errors.getErrorCode(0);
         code == SqlCode::SESSION_RECONNECTED || SqlCode::isConnectionDown(code)) {
-        m_diag.downgradeToWarnings(diagnostics, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
+        m_diag.replaceErrorsBy(diagnostics);
     }
     TRACE_LINE(this, SQL_ERROR, "TA_CLOSE_SESSION TRANSACTION UPDATED:" << zemtc::endl << m_transaction);
     return mayRepeatRequest;

@@ -245,7 +245,7 @@ bool Connection::reopenForJoin(std::int32_t& id, Diagnostics& diagnostics) {
                    << currenttime << ' ' << tracepointer(this));
     count(CORVANE_PROFILE_SECONDARY_FALLBACKS);
     KeptDiagnostics ofLoss(diagnostics, KeptDiagnostics::Return::OnRequest);
-    diagnostics.downgradeToWarnings(false);
+    diagnostics.dropOrDowngradeErrors();
 
     const PhysicalConnection* const lost = m_physicalConnections.find(id);
     const auto volume = lost != nullptr ? lost->getLocation()->siteReplicaVolumeID() : ServerSiteReplicaVolumeID();

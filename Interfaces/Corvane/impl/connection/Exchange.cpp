@@ -27,7 +27,7 @@ Exchange::Exchange(Connection& connection, Connection::SessionPtr session, Reque
       m_received(request, connection.getAllocator()) {
     ++m_connection.m_runningExchanges;
     m_request.setMayBeRepeated(false);
-    m_diagnostics.downgradeToWarnings(false);
+    m_diagnostics.dropOrDowngradeErrors();
 }
 
 Exchange::~Exchange() {
@@ -360,7 +360,7 @@ void Exchange::addRoutingRemark(Protocol::ClientRoutingInfoDescriptionType type,
 Corvane_Retcode Exchange::handleFailureOfHalf(const char* label, bool receiveFailed) {
     m_request.setMayBeRepeated(m_connection.handleCommErrors(label, m_session->getClientConnectionID(), m_error,
                                                              m_diagnostics, m_flags, receiveFailed, false));
-    m_connection.diagnostics().downgradeToWarnings(m_diagnostics, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
+    m_connection.diagnostics().replaceErrorsBy(m_diagnostics);
     return CORVANE_NOT_OK;
 }
 

@@ -49,7 +49,7 @@ Corvane_Retcode PingMessage::ping(std::int32_t connectionID, std::uint32_t timeo
     }
     if (diagnostics.warningAPIEnabled && diagnostics.enhancedWarnings) {
         diagnostics.warnings.setRuntimeError(m_connection, ErrorCode::UnusableConnectionWarning);
-        diagnostics.downgradeToWarnings(false);
+        diagnostics.dropOrDowngradeErrors();
     }
     return call.returns(CORVANE_NOT_OK);
 }
@@ -72,7 +72,7 @@ Corvane_Retcode PingMessage::exchange(PhysicalConnection& session, std::uint32_t
     if (!sent || !ping.receive(remaining(timeout, start))) {
         m_connection.handlePhysicalConnectionCommunicationError(
             session, ping.error(), diagnostics, sent ? ErrorCode::ReceiveFailedWarning : ErrorCode::SendFailedWarning);
-        diagnostics.downgradeToWarnings(false);
+        diagnostics.dropOrDowngradeErrors();
         return CORVANE_NOT_OK;
     }
 

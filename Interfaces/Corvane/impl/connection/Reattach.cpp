@@ -121,7 +121,7 @@ bool Reattach::confirm(PhysicalConnection& session, Type type) {
         }
     }
     if (type == Type::DURING_REQUEST && doReattachClientStatus(session, Purpose::ReportSuccess, false) != CORVANE_OK) {
-        m_diagnostics.downgradeToWarnings(false);
+        m_diagnostics.dropOrDowngradeErrors();
         TRACE_FORCED(
             m_connection, DISTRIBUTION_ERROR,
             "FAILED TO REATTACH DURING REQUEST (FAILED SENDING CLIENT STATUS) ON SERVER CONNECTION ID:" << serverID);
@@ -146,7 +146,7 @@ void Reattach::fallBack(PhysicalConnection& session, Type type, PhysicalConnecti
     // During a request the next reply is the answer to that, and not one to this report.
     const bool reported =
         doReattachClientStatus(session, Purpose::ReportFailure, type != Type::DURING_REQUEST) == CORVANE_OK;
-    m_diagnostics.downgradeToWarnings(false);
+    m_diagnostics.dropOrDowngradeErrors();
     TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
                  (reported ? "FALLING BACK" : "FAILED TO FALL BACK")
                      << " TO ORIGINAL SESSION ON SERVER CONNECTION ID: " << serverID);
@@ -177,7 +177,7 @@ void Reattach::doReattachOtherDistributedPConns(const PhysicalConnection& reatta
             TRACE_FORCED(
                 m_connection, DISTRIBUTION_ERROR,
                 "FAILED DISTRIBUTED REATTACH (FAILED ON ClientReattach MESSAGE) SERVER CONNECTION ID: " << serverID);
-            m_diagnostics.downgradeToWarnings(false);
+            m_diagnostics.dropOrDowngradeErrors();
         }
         if (isIdleAndDead(*session)) {
             TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
@@ -241,7 +241,7 @@ Corvane_Retcode Reattach::receiveStatusReply(PhysicalConnection& session, BareEx
 
     if (!exchange.reply().validate(m_connection.getTracer())) {
         session.setSendRecvFailed(true);
-        m_diagnostics.downgradeToWarnings(false);
+        m_diagnostics.dropOrDowngradeErrors();
         m_diagnostics.errors.setRuntimeError(m_connection, ErrorCode::InvalidReplyPacket);
         session.saveReattachSendRecvErrorText(m_diagnostics.errors.getErrorText());
         return CORVANE_NOT_OK;

@@ -28,6 +28,20 @@ struct Diagnostics {
     /// ones, which are downgraded first; without, its errors are downgraded and its warnings are cleared afterwards.
     void downgradeToWarnings(Diagnostics& source, bool takeErrors, bool keepLastAtEnd) noexcept;
 
+    // The uses of these two, by names that say what happens. All are without `keepLastAtEnd`.
+
+    /// For errors that no longer count, because they were made good or a new operation begins. With enhanced warnings
+    /// those that can be downgraded become warnings; otherwise both lists are cleared.
+    void dropOrDowngradeErrors() noexcept { downgradeToWarnings(/*keepLastAtEnd=*/false); }
+    /// For the errors of a sub-operation that fail this one too: they replace the own ones. Its warnings are added.
+    void replaceErrorsBy(Diagnostics& source) noexcept {
+        downgradeToWarnings(source, /*takeErrors=*/true, /*keepLastAtEnd=*/false);
+    }
+    /// For a sub-operation whose errors don't matter: they are dropped or downgraded, and its warnings move here.
+    void takeWarningsOf(Diagnostics& source) noexcept {
+        downgradeToWarnings(source, /*takeErrors=*/false, /*keepLastAtEnd=*/false);
+    }
+
     /// Copies the failure of `source` unless there is one here, and likewise the warnings.
     void assignIfDestEmpty(const Diagnostics& source) noexcept;
 

@@ -237,7 +237,7 @@ bool Attempts::prepareRepeat(const ReplyPacket& reply) {
     switch (code) {
     case SqlCode::SESSION_RECONNECTED:
         if (mayRepeatAfterLoss) {
-            diagnostics.downgradeToWarnings(false);
+            diagnostics.dropOrDowngradeErrors();
             m_fixedID = 0;
         }
         return mayRepeatAfterLoss;
@@ -255,7 +255,7 @@ bool Attempts::fallBackToPrimary() {
     TRACE_FORCED(
         m_connection, DISTRIBUTION_WARNING,
         "::FALLBACK TO PRIMARY/ANCHOR FROM CONNECTION " << m_connectionID << ' ' << InterfacesCommon::currenttime);
-    diagnostics.downgradeToWarnings(false);
+    diagnostics.dropOrDowngradeErrors();
     m_fixedID = m_connection.getOrUpdatePrimaryConnection(m_connectionID, diagnostics);
     return !diagnostics.errors;
 }
@@ -265,14 +265,14 @@ bool Attempts::renewDescription(const ReplyPacket& reply, bool mayRepeat) {
         !m_connection.settings().staleParameterReexecute) {
         return false;
     }
-    m_statement.diagnostics().downgradeToWarnings(false);
+    m_statement.diagnostics().dropOrDowngradeErrors();
     return true;
 }
 
 bool Attempts::reroute(const ReplyPacket& reply) {
     Diagnostics& diagnostics = m_statement.diagnostics();
     const zemtc::string reason(diagnostics.errors.getErrorText(), m_statement.getAllocator());
-    diagnostics.downgradeToWarnings(false);
+    diagnostics.dropOrDowngradeErrors();
     if (m_parseInfo->takeRouting(ReplyContents(reply))) {
         const ForceRerouteScope scope(m_connection);
         m_fixedID = selectByRouting();

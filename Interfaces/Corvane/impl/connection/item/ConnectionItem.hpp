@@ -39,7 +39,7 @@ public:
     const Diagnostics& diagnostics() const noexcept { return m_diag; }
     Error& error() noexcept { return m_diag.errors; }
     /// Begins an operation: clears the errors of the last one, or makes warnings of them.
-    void resetDiagnostics() noexcept { m_diag.downgradeToWarnings(false); }
+    void resetDiagnostics() noexcept { m_diag.dropOrDowngradeErrors(); }
 
     // The two lists for the application, with a line in the trace.
     const Error& applicationCheckError() const;
