@@ -20,6 +20,9 @@ class WriteLOBHost;
 /// has spent on its last requests. Used under the lock of its connection, which outlives it.
 class ConnectionItem {
 public:
+    // This constructor and `observe` use `Connection`, which this folder doesn't know: their bodies are several layers
+    // up, in connection/ConnectionItems.cpp.
+
     /// For an object of `connection`, whose allocator and warning switches it takes.
     explicit ConnectionItem(Connection* connection) noexcept;
     /// For an item without a connection. Allocator and tracer outlive it; the tracer may be null.

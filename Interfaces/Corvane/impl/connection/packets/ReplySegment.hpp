@@ -51,7 +51,8 @@ public:
         bool singleWarning = false;
         return getSQLDiag(diagnostics, singleWarning);
     }
-    /// The same for a segment of any kind.
+    /// The same for a segment of any kind. The body asks `Connection`, which this folder doesn't know, and so is two
+    /// layers up, in connection/ReplyDiagnostics.cpp.
     bool readErrorPart(Diagnostics& diagnostics, bool& singleWarning) const;
 
     /// Stores the statement sequence information, if the segment has any. Throws `zemtc::bad_alloc`.

@@ -78,6 +78,9 @@ public:
     /// Leaves the cargo to a later request. This one must not be sent any more.
     void giveCargoBack() noexcept;
 
+    // The next three read the state of `Connection`, which this folder doesn't know: their bodies are two layers up, in
+    // connection/StandingParts.cpp.
+
     /// Opens a segment with the parts that the client adds to every request for the session `connectionID`: session
     /// context, statement context, dropped statements, client info and profile. Returns a null view after a failure,
     /// whose reason is in `diagnostics` unless the anchor or the primary session is missing. Throws `zemtc::bad_alloc`.
