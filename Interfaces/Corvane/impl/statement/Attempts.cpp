@@ -13,11 +13,18 @@ namespace {
 using Message = Communication::Protocol::MessageTypeEnum;
 using Flags = ExecutionFlags;
 
+/// Whether the request begins something, or goes on with an execution and is never repeated.
+enum class Stage : bool { Begins, GoesOn };
+/// Whether the request, when the application has forced its site, carries the flag FORCEROUTE.
+enum class WhenForced : bool { Unmarked, Marked };
+
 struct KindOfRequest {
     Message type;
     const char* failureText;
     std::uint32_t flags;
     Corvane_ProfileCountValues counter;
+    Stage stage;
+    WhenForced whenForced;
 };
 
 constexpr std::uint32_t EXECUTES = Flags::CONNECTIONBOUND | Flags::PREPARED;
@@ -26,17 +33,17 @@ constexpr std::uint32_t COMMANDS = Flags::CONNECTIONBOUND | Flags::COMMAND;
 // clang-format off
 /// In the order of `Attempts::Kind`.
 constexpr KindOfRequest KINDS[] = {
-    {Message::EXECUTEDIRECT,         "unable to add ExecuteDirect segment",       COMMANDS | Flags::WITH_RETRIES,                               CORVANE_PROFILE_DIRECT_EXECUTIONS},
-    {Message::PREPARE,               "unable to add Prepare segment",             Flags::PREPARE | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES, CORVANE_PROFILE_PREPARES},
-    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
-    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         COMMANDS | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES,       CORVANE_PROFILE_EXECUTES},
-    {Message::INSERT_NEXT_PARAMETER, "unable to add InsertNextParameter segment", EXECUTES,                                                     CORVANE_PROFILE_EXECUTES},
-    {Message::INSERT_NEXT_ITAB,      "unable to add InsertNextItab segment",      EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES},
-    {Message::FETCH_NEXT_ITAB,       "unable to add FetchNextItab segment",       COMMANDS,                                                     CORVANE_PROFILE_FETCHES},
-    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS,                                                     CORVANE_PROFILE_EXECUTES},
-    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS | Flags::UNREPORTED,                                 CORVANE_PROFILE_EXECUTES},
+    {Message::EXECUTEDIRECT,         "unable to add ExecuteDirect segment",       COMMANDS | Flags::WITH_RETRIES,                               CORVANE_PROFILE_DIRECT_EXECUTIONS, Stage::Begins, WhenForced::Marked},
+    {Message::PREPARE,               "unable to add Prepare segment",             Flags::PREPARE | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES, CORVANE_PROFILE_PREPARES,          Stage::Begins, WhenForced::Marked},
+    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES,          Stage::Begins, WhenForced::Marked},
+    {Message::EXECUTE,               "unable to add Execute segment",             EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES,          Stage::Begins, WhenForced::Marked},
+    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES,          Stage::Begins, WhenForced::Unmarked},
+    {Message::EXECUTE_ITAB,          "unable to add ExecuteItab segment",         COMMANDS | Flags::QSR_SMVR_ROUTE | Flags::WITH_RETRIES,       CORVANE_PROFILE_EXECUTES,          Stage::Begins, WhenForced::Marked},
+    {Message::INSERT_NEXT_PARAMETER, "unable to add InsertNextParameter segment", EXECUTES,                                                     CORVANE_PROFILE_EXECUTES,          Stage::GoesOn, WhenForced::Marked},
+    {Message::INSERT_NEXT_ITAB,      "unable to add InsertNextItab segment",      EXECUTES | Flags::WITH_RETRIES,                               CORVANE_PROFILE_EXECUTES,          Stage::GoesOn, WhenForced::Unmarked},
+    {Message::FETCH_NEXT_ITAB,       "unable to add FetchNextItab segment",       COMMANDS,                                                     CORVANE_PROFILE_FETCHES,           Stage::GoesOn, WhenForced::Unmarked},
+    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS,                                                     CORVANE_PROFILE_EXECUTES,          Stage::GoesOn, WhenForced::Unmarked},
+    {Message::TAVEC_STREAM,          "unable to add TavecStream segment",         COMMANDS | Flags::UNREPORTED,                                 CORVANE_PROFILE_EXECUTES,          Stage::GoesOn, WhenForced::Unmarked},
 };
 // clang-format on
 static_assert(std::size(KINDS) == static_cast<std::size_t>(Attempts::Kind::StreamAbort) + 1);
@@ -69,6 +76,10 @@ Attempts::Attempts(Kind kind, PreparedStatement& statement, ParseInfo& parseInfo
     m_prepared = &statement;
     m_parseInfo = &parseInfo;
     m_forcedSite = parseInfo.getForcedSite();
+}
+
+bool Attempts::isContinuation() const noexcept {
+    return describe(m_kind).stage == Stage::GoesOn;
 }
 
 bool Attempts::isExhausted() const noexcept {
@@ -165,7 +176,7 @@ ExecutionFlags Attempts::flags() const noexcept {
     if (m_kind == Kind::Row && m_parseInfo->getFunctionCode() == ParseInfo::FunctionCode::SELECT) {
         flags.add(Flags::SELECT_QUERY | Flags::QSR_SMVR_ROUTE);
     }
-    if (m_forcedSite != ClientInfo::NO_FORCED_SITE && m_kind != Kind::ItabWrite && m_kind <= Kind::TableRows) {
+    if (m_forcedSite != ClientInfo::NO_FORCED_SITE && describe(m_kind).whenForced == WhenForced::Marked) {
         flags.remove(Flags::QSR_SMVR_ROUTE);
         flags.add(Flags::FORCEROUTE);
     }

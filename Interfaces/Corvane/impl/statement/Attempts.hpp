@@ -88,7 +88,7 @@ public:
     bool isExhausted() const noexcept;
 
 private:
-    bool isContinuation() const noexcept { return m_kind >= Kind::TableRows; }
+    bool isContinuation() const noexcept;
     bool choose();
     std::int32_t selectSession();
     std::int32_t selectByRouting();
