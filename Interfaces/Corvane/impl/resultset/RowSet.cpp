@@ -101,10 +101,10 @@ HeapResultSetPart* RowSet::getCurrentData() {
 void RowSet::seek(std::int32_t column, const long long* startPosition) {
     if (column != m_currentColumn) {
         m_currentColumn = column;
-        m_readOffset = 1;
+        m_nextPiecePosition = 1;
     }
     if (startPosition != nullptr) {
-        m_readOffset = std::max(*startPosition, 1LL);
+        m_nextPiecePosition = std::max(*startPosition, 1LL);
     }
 }
 
@@ -121,20 +121,24 @@ Corvane_Retcode RowSet::readLOBValue(const Conversion::Translator& translator, c
     if (rows == nullptr && !existingLOBOnly) {
         return CORVANE_NOT_OK;
     }
-    // A handle has a place of its own, and begins with the whole value.
+    long long* const callersPosition = target.positions;
+    // A handle begins with the whole value, and doesn't move the place where the pieces of the column go on.
     const bool isForHandle =
-        existingLOBOnly || (target.positions == nullptr && Conversion::HostTypes::LOBS.contains(target.hostType));
-    seek(column, isForHandle ? nullptr : target.positions);
-    long long position = !isForHandle ? m_readOffset : target.positions != nullptr ? *target.positions : 1;
-    tracePosition(position);
+        existingLOBOnly || (callersPosition == nullptr && Conversion::HostTypes::LOBS.contains(target.hostType));
+    seek(column, isForHandle ? nullptr : callersPosition);
+    const long long startOfHandle = callersPosition != nullptr ? *callersPosition : 1;
+    long long readPosition = isForHandle ? startOfHandle : m_nextPiecePosition;
+    tracePosition(readPosition);
     long long indicator = 0;
     const Corvane_Retcode result = readValue(
         {translator, rows, row, m_resultSet.getStatement().getPacketSize(), target, target.address, indicator},
-        position, m_resultSet);
-    m_readOffset = isForHandle ? m_readOffset : position;
+        readPosition, m_resultSet);  // moves it past the data
+    if (!isForHandle) {
+        m_nextPiecePosition = readPosition;
+    }
     target.setIndicator(indicator);
-    if (target.positions != nullptr) {
-        *target.positions = position;
+    if (callersPosition != nullptr) {
+        *callersPosition = readPosition;
     }
     traceValue(translator, target, indicator, result);
     return result;
@@ -143,7 +147,7 @@ Corvane_Retcode RowSet::readLOBValue(const Conversion::Translator& translator, c
 Corvane_Retcode RowSet::readPlainValue(std::int32_t column, const Conversion::Translator& translator,
                                        const Parameter& target) {
     seek(column, target.positions);
-    tracePosition(m_readOffset);
+    tracePosition(m_nextPiecePosition);
     HeapResultSetPart* const rows = getCurrentData();
     if (rows == nullptr) {
         return CORVANE_NOT_OK;
@@ -153,7 +157,7 @@ Corvane_Retcode RowSet::readPlainValue(std::int32_t column, const Conversion::Tr
     long long indicator = target.indicator().value_or(0);
     Conversion::HostValue host{target.address, target.length, &indicator};
     ValueReader reader(translator, target.hostType, target.terminate, m_resultSet.conversionOptions());
-    const Corvane_Retcode result = reader.readPiece(*rows, row, m_readOffset, host, *this);
+    const Corvane_Retcode result = reader.readPiece(*rows, row, m_nextPiecePosition, host, *this);
     target.setIndicator(indicator);
 
     if (result == CORVANE_DATA_TRUNC && m_connection->getEnvironment().isMultiConversionDiagnosticsEnabled()) {

@@ -42,7 +42,7 @@ public:
     std::int64_t getDefaultRow() const noexcept;
 
     /// The current row has changed: the next read of any column begins at the start of its value.
-    void resetReadPosition() noexcept { m_readOffset = 1; }
+    void resetReadPosition() noexcept { m_nextPiecePosition = 1; }
     /// The cursor has left its rows: their large objects end, with the application's handles.
     void releaseLOBs() noexcept {
         clearLOBs();
@@ -73,8 +73,8 @@ private:
                     Corvane_Retcode result) const;
 
     ResultSet& m_resultSet;
-    std::int32_t m_currentColumn = 0;  ///< Of the last read.
-    std::int64_t m_readOffset = 1;     ///< Where the next piece of that column begins.
+    std::int32_t m_currentColumn = 0;      ///< Of the last read.
+    std::int64_t m_nextPiecePosition = 1;  ///< Where the next piece of that column begins.
 };
 
 }  // namespace Corvane
