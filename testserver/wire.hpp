@@ -61,6 +61,7 @@ enum class FunctionCode : std::int16_t {
     Fetch = 10,
     Commit = 11,
     Rollback = 12,
+    Savepoint = 13,
     Connect = 14,
     WriteLob = 15,
     ReadLob = 16,

@@ -546,6 +546,8 @@ public:
     /// A DDL statement may have changed what the cached statements mean, and with `changesEncryption` also which values
     /// of the prepared ones are secrets.
     void onDDL(bool changesEncryption) noexcept;
+    /// After a statement that may have rolled back a part of the open transaction.
+    void onSavepoint() noexcept;
     /// The server would understand the text of a cached statement in another way, or not at all.
     void onContextChange() noexcept;
     const TextChanges& textChanges() const noexcept { return m_textChanges; }
@@ -989,6 +991,7 @@ private:
     Corvane_Xid m_branch{};  ///< The open one of a transaction manager, or the last.
     ClientEncryption::UnsettledKeys m_unsettledKeys{m_transaction, getAllocator()};
     TextChanges m_textChanges;
+    bool m_hasOpenDDL = false;  ///< The open transaction has changed the encryption, which a rollback takes back.
     ImplicitJoinStatus m_implicitJoinStatus = ImplicitJoinStatus::None;
     SessionModes m_sessionModes;           ///< What the sessions have of the wanted modes in `m_settings`.
     bool m_isolationLevelsDiffer = false;  ///< A change of the level has failed after some sessions may have made it.

@@ -99,8 +99,16 @@ void Connection::collectStatementCounters() {
 
 void Connection::onDDL(bool changesEncryption) noexcept {
     m_textChanges.ofEncryption += changesEncryption ? 1 : 0;
+    m_hasOpenDDL = m_hasOpenDDL || (changesEncryption && m_transaction.isWriteTransaction());
     if (m_parseInfoCache) {
         m_parseInfoCache->invalidateAll();
+    }
+}
+
+void Connection::onSavepoint() noexcept {
+    m_unsettledKeys.onSavepoint();
+    if (m_hasOpenDDL) {
+        onDDL(/*changesEncryption=*/true);
     }
 }
 

@@ -157,8 +157,11 @@ void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactio
     m_functionCode = reply.functionCode;
     switch (m_functionCode) {
     case FunctionCode::DDL:
-        connection().onDDL(/*changesEncryption=*/ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE"));
+        // Any DDL may put an encrypted table in the place of a plain one, as a renaming does.
+        connection().onDDL(/*changesEncryption=*/!connection().settings().keyStorePassword.isEmpty() ||
+                           ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE"));
         break;
+    case FunctionCode::SAVEPOINT: connection().onSavepoint(); break;
     case FunctionCode::COMMIT: connection().onCommit(transactionCountBefore); break;
     case FunctionCode::ROLLBACK: connection().onRollback(transactionCountBefore); break;
     default: break;

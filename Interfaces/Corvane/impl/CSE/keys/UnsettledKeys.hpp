@@ -25,6 +25,8 @@ public:
         m_transactionCount = m_transaction.transactionCount();
         ++m_version;
     }
+    /// A value may be gone while the transaction goes on.
+    void onSavepoint() noexcept { ++m_version; }
     bool contains(const UUID& id) const noexcept { return version() && std::ranges::count(m_ids, id) != 0; }
     /// Returns a number that changes with each value, or nothing when the transaction has given none. A cipher
     /// that was made under one version may have the wrong key under any other.
