@@ -17,7 +17,20 @@ using enum TypeCode;
 using Kind = Value::Kind;
 using Number = testserver::Decimal;
 
-enum class Family { None, Integer, Truth, Floating, Fixed, Decimal128, Characters, Octets, Ticks, Fields, Lob, Other };
+enum class Family {
+    None,
+    Integer,
+    Truth,
+    Floating,
+    Fixed,       ///< A decimal as an integer; the scale is in its description.
+    Decimal128,  ///< A decimal with an exponent of its own.
+    Characters,
+    Octets,
+    Ticks,   ///< A date or time as one number.
+    Fields,  ///< The same as year, month and so on.
+    Lob,
+    Other,  ///< Tables and streams.
+};
 
 struct Form {
     TypeCode code{};
@@ -91,7 +104,7 @@ constexpr struct {
     std::string_view name;
     TypeCode code;
     std::int16_t length;  ///< Characters and bytes have it unless one is declared.
-    int firstFormat = 0;
+    int firstFormat = 0;  ///< The data format that brought the code. Before it the column has `earlierCode`.
     TypeCode earlierCode{};
 } kDeclarations[] = {
     {"TINYINT", TinyInt, 3},

@@ -19,7 +19,7 @@ namespace Corvane::Conversion {
 struct DateTimeColumn {
     enum Trait : unsigned {
         Counts = 1,        ///< The wire value is a count of days, seconds or ticks.
-        TakesDecimal = 2,  ///< In SQL mode 6.
+        TakesDecimal = 2,  ///< In the SQL mode ORVIKZULM.
         HasFraction = 4,
     };
 
@@ -298,7 +298,8 @@ Corvane_Retcode AbstractDateTimeTranslator::convertDecimal(const InputValue& inp
 }
 
 std::optional<DigitText> AbstractDateTimeTranslator::getDecimalDigits(const InputValue& input) const {
-    constexpr int DIGITS = 14;
+    constexpr int DIGITS = 14;            // YYYYMMDDHHMMSS
+    constexpr int FILLED_PRECISION = 15;  // of the 8 bytes that they take: no other shape may have a scale
     if (!m_takesDecimal) {
         setInputParameterConversionNotSupportedError(input.hostType, input.item);
         return std::nullopt;
@@ -309,7 +310,7 @@ std::optional<DigitText> AbstractDateTimeTranslator::getDecimalDigits(const Inpu
     const char* const source = hosttype_tostr(input.hostType);
     const PackedDescriptor shape = PackedDescriptor::of(input.indicator.value_or(0));
     Decimal value;
-    if (shape.scale != 0 && shape.precision != DIGITS + 1) {
+    if (shape.scale != 0 && shape.precision != FILLED_PRECISION) {
         runtimeError(input.item, errorsOf(m_column.kind).precision, shape.precision, shape.scale, source);
     } else if (input.byteLength < shape.byteCount()) {
         runtimeError(input.item, ErrorCode::DecimalBufferTooShort);

@@ -78,7 +78,7 @@ private:
 
     const char* m_next;
     const char* m_end;
-    unsigned m_digitBits = 0;  ///< Of all digits taken.
+    unsigned m_digitBits = 0;  ///< All digits taken, ORed: '0' as long as each is that.
 };
 
 // ---- What both grammars share

@@ -451,6 +451,7 @@ void VersionedItabReader::traceLayout(zemtc::ostream& stream, const Part& part, 
     stream << "  ANTICIPATED RESULT SIZE: " << chunk.anticipatedSize() << endl;
 }
 
+// A chunk without rows ends the table, whatever its flag says.
 Corvane_Retcode VersionedItabReader::returnFromHandleReplySegment(bool isLast, bool isEmpty) noexcept {
     if (!isLast && !isEmpty) {
         m_state = State::MoreChunks;

@@ -48,7 +48,7 @@ WriteLOBHost::WriteLOBs::iterator LOBUpload::firstOfRequest() noexcept {
 
 // Room for a STATEMENT CONTEXT part that is added late.
 std::uint32_t LOBUpload::getDataReserve() const noexcept {
-    constexpr std::uint32_t CONTEXT_OVERHEAD = 44;
+    constexpr std::uint32_t CONTEXT_OVERHEAD = 44;  // all but the sequence information, with the padding
     return static_cast<std::uint32_t>(m_statement.connection().statementContext().size()) + CONTEXT_OVERHEAD;
 }
 
@@ -175,17 +175,17 @@ Corvane_Retcode LOBUpload::send(std::int32_t connectionID, const Fill& fill) {
 
 bool LOBUpload::sendBoundData() {
     auto entry = firstOfRequest();
-    const auto isLeft = [&] {
+    const auto goToNextBound = [&] {
         while (entry != m_host.writeLOBs().end() && entry->second->getSource() != Source::Bound) {
             ++entry;
         }
         return entry != m_host.writeLOBs().end();
     };
-    if (!isLeft()) {
+    if (!goToNextBound()) {
         return true;
     }
     const Corvane_Retcode result = send(entry->second->getLocator().connectionID, [&](WriteLOBRequestPart& part) {
-        for (; isLeft(); ++entry) {
+        for (; goToNextBound(); ++entry) {
             const Corvane_Retcode filled = entry->second->transferStream(part, m_statement, /*closeAtEnd=*/true);
             if (filled != CORVANE_OK) {
                 return filled;
@@ -253,13 +253,14 @@ void LOBUpload::giveUp() noexcept {
     if (connectionID == 0 || !connection.settings().autocommit || connection.sessions().find(connectionID) == nullptr) {
         return;
     }
-    connection.writes().onRolledBack(WriteRecord::Knowledge::Untold);  // of before auto-commit was switched on
+    // The ROLLBACK also takes what was written before auto-commit was switched on.
+    connection.writes().onRolledBack(WriteRecord::Knowledge::Untold);
     Diagnostics ignored(m_statement.getAllocator(), /*useWarningAPI=*/false, /*useEnhancedWarnings=*/false);
     const Corvane_Retcode result = connection.guardTransaction(ignored, [&] {
         ReplyPacket reply;
         return connection.executeRequest(connectionID, ROLLBACK_REQUEST, reply, ignored, [](auto&...) { return true; });
     });
-    // Or the server would go on to commit nothing there.
+    // A session that hasn't rolled back is given up: its server would commit nothing any more.
     if (PhysicalConnection* const session = connection.physicalConnections().find(connectionID);
         session != nullptr && !succeeded(judged(result, ignored))) {
         session->setSendRecvFailed(true);

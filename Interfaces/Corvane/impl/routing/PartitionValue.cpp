@@ -157,7 +157,7 @@ PartitionValue::Text PartitionValue::render(const PartitionParam& param, const B
         case Renderer::Packed: return renderPacked(value, param, mode);
         case Renderer::Date: return renderDate(value, param, mode);
         case Renderer::Text: return renderText(value, m_chopBlanks || type == Type::FIXEDSTRING);
-        default: {
+        default: {  // Bytes, of which only an indicator tells the length
             const std::optional<HostText> bytes = indicator.value_or(-1) >= 0 ? findText(value, false) : std::nullopt;
             return bytes ? Text(bytes->bytes()) : std::nullopt;
         }
@@ -171,7 +171,7 @@ PartitionValue::Text PartitionValue::render(const PartitionParam& param, const B
 
 PartitionValue::Text PartitionValue::renderInteger(const BoundValue& value, const PartitionColumn& column,
                                                    Mode mode) noexcept {
-    constexpr std::int32_t MAX_ZEROS = 34;
+    constexpr std::int32_t MAX_ZEROS = 34;  // the server writes no more either, whatever the scale
     char* const point = std::end(m_local) - FRACTION_ROOM;
     char* end = point;
     if (column.scale != 0 && column.scale != NO_SCALE) {
@@ -203,6 +203,7 @@ PartitionValue::Text PartitionValue::renderDouble(double value, const PartitionP
         return printed.ec == std::errc() ? Text(between(m_local, printed.ptr)) : std::nullopt;
     }
 
+    // Any other column sees a 32-bit integer. Its hash is good only if nothing was cut; a bound doesn't mind.
     const bool fits = value > INT32_MIN - 1.0 && value < INT32_MAX + 1.0;
     if (!fits || (isFixed && param.column.scale != 0)) {
         return std::nullopt;
@@ -267,6 +268,7 @@ PartitionValue::Text PartitionValue::renderPacked(const BoundValue& value, const
         return (packed.data[position / 2] >> (position % 2 == 0 ? 4 : 0)) & 0xF;
     };
     const int sign = nibble(digits);
+    // An integer column takes only zeros after the point.
     for (int index = 0; index < digits; ++index) {
         if (nibble(index) > (isFixed || index < digits - places ? 9 : 0)) {
             return std::nullopt;
@@ -291,7 +293,7 @@ PartitionValue::Text PartitionValue::renderPacked(const BoundValue& value, const
     while (first < point && nibble(first) == 0) {
         ++first;
     }
-    if (isNegative && (isFixed || first < point)) {
+    if (isNegative && (isFixed || first < point)) {  // an integer column knows no -0
         *end++ = '-';
     }
     if (first == point) {

@@ -36,6 +36,7 @@ struct Switch {
 };
 
 // clang-format off
+/// Read once for a connect or reconnect, before there is a session.
 constexpr Switch SWITCHES_BEFORE_LOGON[] = {
     {"cachedViewTS",                            &Settings::cachedViewTS,                            true},
     {"splitBatchCommands",                      &Settings::splitBatchCommands,                      true},
@@ -63,6 +64,8 @@ constexpr Switch SWITCHES_BEFORE_LOGON[] = {
     {"retryPreferredAddressOnRedirectFail",     &Settings::retryPreferredAddressOnRedirectFail,     true},
 };
 
+/// Read anew for each server that is tried, before its connect reply is. Two are in both tables: the logon needs them,
+/// and the reply of an earlier server may have switched them off.
 constexpr Switch SWITCHES_AFTER_LOGON[] = {
     {"chopBlanksInput",              &Settings::chopBlanksInput,              false},
     {"spaceOption",                  &Settings::spaceOption,                  false},
@@ -83,6 +86,7 @@ constexpr Switch SWITCHES_AFTER_LOGON[] = {
     {"stopFillingRowDataAfterError", &Settings::stopFillingRowDataAfterError, false},
 };
 
+/// What the SQL mode ORVIKZULM implies.
 constexpr std::pair<const char*, const char*> ZULM_PROPERTIES[] = {
     {"chopBlanksInput",              "1"},
     {"spaceOption",                  "0"},
@@ -268,7 +272,7 @@ void ConnectionSettings::clear(bool full, bool session) noexcept {
     }
     if (session) {
         static_cast<SessionSettings&>(*this) = {};
-        staleParameterReexecute = true;
+        staleParameterReexecute = true;  // the one setting that both kinds of clear reset
     }
 }
 

@@ -67,7 +67,7 @@ bool isCompressed(const RawPacket& header) noexcept {
     return PacketLayout::Options::get(&header).contains(Protocol::PacketOptionEnum::COMPRESSED);
 }
 
-/// The old buffer stays the caller's.
+/// Points `buffer` at a new one when the old is too small, or with `force`. The old one stays the caller's.
 void ensureSize(void** buffer, std::size_t size, std::size_t neededSize, zemtc::allocator& allocator, bool force) {
     if (force || size < neededSize) {
         *buffer = allocator.allocate(neededSize);
@@ -142,7 +142,7 @@ std::int64_t SocketCommunication::sendBuffer(const void* packet, std::size_t len
     }
     if (compress) {
         compressRequest(packet, length);
-        m_lastCompressedDataLength += length;
+        m_lastCompressedDataLength = length;
     }
     return sendAll(packet, length, timeout);
 }

@@ -108,6 +108,7 @@ private:
     void compressRequest(const void*& packet, std::size_t& length);
 
     std::int64_t receiveHeader(ReplyHeader& header, const support::StopWatch& watch);
+    /// For the sign of life that a server gives in the middle of a long-running request (LRR).
     void traceLRRPing(const ReplyHeader& header) const;
     /// The length of the whole reply once it is decompressed; raises unless that is acceptable.
     std::size_t checkedLengthOf(const ReplyHeader& header) const;

@@ -19,6 +19,7 @@ using Communication::Protocol::SMVRRole;
 using InterfacesCommon::TracedCall;
 using ServerID = ServerSiteReplicaVolumeID;
 
+/// All of a server's id but the replica number.
 constexpr std::uint32_t SITE_AND_VOLUME = 0xFF0FFFFF;
 
 template <class Predicate>
@@ -161,6 +162,7 @@ private:
         if (!id.isValid()) {
             return refuse("Server sent topology with invalid SiteReplicaVolumeID");
         }
+        // Statements are never routed to volume 0, so it may have several servers.
         const auto role = m_system.m_smvrRoleBySiteReplicaVolumeID.insert(id.value(), record.smvrRole);
         if (!role.second && id.volume() != 0) {
             return refuse("Server sent topology with duplicate SiteReplicaVolumeID", " of ", id);

@@ -70,9 +70,11 @@ public:
 
 private:
     // The steps of `authenticate`. False: the reason is in the record's error.
+
+    /// `roundBufferSize` is 0 in the first round, which sets it to the size of the request's buffer.
     bool authenticateAuthRequest(AuthenticateData& data, support::StopWatch& watch, std::uint32_t& roundBufferSize);
-    /// Sets `reset` when the reply ends the exchange without a CONNECT.
-    bool authenticateAuthReply(AuthenticateData& data, support::StopWatch& watch, bool& reset);
+    /// Sets `endsEarly` when no CONNECT may follow: after a redirect, an error, or a reattached session.
+    bool authenticateAuthReply(AuthenticateData& data, support::StopWatch& watch, bool& endsEarly);
     bool authenticateConnectRequest(AuthenticateData& data, support::StopWatch& watch);
     bool authenticateConnectReply(AuthenticateData& data, support::StopWatch& watch);
 

@@ -578,11 +578,11 @@ bool ClientRuntime::authenticate(AuthenticateData& data) {
     bool succeeded = false;
     while (authenticateAuthRequest(data, watch, roundBufferSize)) {
         TRACE_FORCED(data.tracer, SQL_DEBUG, "[AUTH] UPDATED EVAL STATUS: " << data.status);
-        bool reset = false;
-        if (!authenticateAuthReply(data, watch, reset)) {
+        bool endsEarly = false;
+        if (!authenticateAuthReply(data, watch, endsEarly)) {
             break;
         }
-        if (reset) {
+        if (endsEarly) {
             TRACE_FORCED(data.tracer, SQL_DEBUG, "[AUTH] RESET EVAL STATUS");
             data.status = EvalStatus::Initial;
             succeeded = true;
@@ -630,7 +630,7 @@ bool ClientRuntime::authenticateAuthRequest(AuthenticateData& data, support::Sto
     });
 }
 
-bool ClientRuntime::authenticateAuthReply(AuthenticateData& data, support::StopWatch& watch, bool& reset) {
+bool ClientRuntime::authenticateAuthReply(AuthenticateData& data, support::StopWatch& watch, bool& endsEarly) {
     return runStep(data, "ClientRuntime::authenticateAuthReply", [&] {
         ReplyPacket reply;
         if (!receiveReply(*this, data, watch, reply)) {
@@ -652,12 +652,12 @@ bool ClientRuntime::authenticateAuthReply(AuthenticateData& data, support::StopW
             if (goesOn && data.reattachSessionID != 0) {
                 requireReattached(data, SessionReattachPart(segment.FindPart(PartKindEnum::SESSION_REATTACH)));
                 data.reattached = true;
-                reset = true;
+                endsEarly = true;
             }
             return goesOn;
         }
         reply.movePacketMemoryTo(data.replyPacket);
-        reset = true;
+        endsEarly = true;
         return true;
     });
 }
