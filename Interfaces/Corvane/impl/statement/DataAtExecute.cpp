@@ -17,7 +17,7 @@ namespace Protocol = Communication::Protocol;
 /// The only row, as write-LOBs count.
 constexpr std::int64_t ROW = 1;
 
-/// The bytes by which the head of the request may grow between its opening and its sending, without a larger packet.
+/// What the data of large objects leaves free: the head of the request may grow between its opening and its sending.
 constexpr std::uint32_t HEAD_RESERVE = 4096;
 
 template <class... Arguments>
@@ -66,14 +66,7 @@ Corvane_Retcode DataAtExecute::begin() {
         return CORVANE_NOT_OK;
     }
     m_request.packet().giveCargoBack();
-    // This request is never sent: `m_part` only collects the row. The spare part keeps room for the head of the real
-    // one.
-    StatementRequest::Part spare = m_request.openPart(Protocol::PartKindEnum::CLIENT_INFO, HEAD_RESERVE);
-    if (!spare.isValid()) {
-        return CORVANE_NOT_OK;
-    }
-    spare.setLength(HEAD_RESERVE);
-    m_request.closePart(spare);
+    // This request is never sent: `m_part` only collects the row.
     m_part = Protocol::ParametersPart(m_request.openPart(Protocol::PartKindEnum::PARAMETERS));
     upload().beginRequest(ROW, m_timeout);
     m_statement.m_rowWriter.planInputs(m_description, "DAE handling");
@@ -159,6 +152,7 @@ bool DataAtExecute::writeRowUpTo(std::uint32_t index) {
     }
     if (!std::exchange(m_isRowComplete, true)) {
         m_part.commitRow();
+        m_request.takeRoom(m_part, HEAD_RESERVE);
     }
     return true;
 }

@@ -224,6 +224,22 @@ TEST_F(WaitingTest, LeavesTheClientInfoToTheStatementsThatRunMeanwhile) {
     EXPECT_EQ(userOfSession(), "EVE");
 }
 
+TEST_F(WaitingTest, MayFillTheLargestPacketWithItsRow) {
+    start({{"packetSize", "65536"}, {"packetSizeLimit", "65536"}});
+    ASSERT_EQ(prepared->prepare("INSERT INTO T (ID, NAME) VALUES (1, ?)"), CORVANE_OK);
+    std::string text(65'000, 'n');
+    prepared->bindParameter(1, CORVANE_HOSTTYPE_ASCII, text.data(), &nameLength, 0);
+    begin();
+    short index = 0;
+    void* address = nullptr;
+    ASSERT_EQ(prepared->nextParameter(index, address), CORVANE_NEED_DATA);
+    long long length = std::ssize(text) / 2;
+    EXPECT_EQ(prepared->putData(text.data(), &length), CORVANE_OK);
+    EXPECT_EQ(prepared->putData(text.data() + length, &length), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(prepared->nextParameter(index, address), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(server.query("SELECT length(NAME) FROM T"), "65000");
+}
+
 TEST_F(WaitingTest, SendsItsRowOnlyWithTheDescriptionThatItWasMadeFor) {
     // Only queries share what is known of their text.
     server.define(INSERT, {.functionCode = FunctionCode::Select,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -44,6 +45,11 @@ public:
     void closePart(Part& part) { m_segment.ClosePart(part); }
     /// Doubles the packet, as far as its limit allows, and by at least `needed` bytes. `part` may be a null view.
     bool grow(Part& part, std::uint64_t needed = 0);
+    /// Takes `bytes`, or what is free, off the room of the open part, until the packet grows again.
+    void takeRoom(const Part& part, std::uint32_t bytes) noexcept {
+        m_packet.ReplaceRawPacketPointer(m_packet.getRawPacket(),
+                                         m_packet.getCapacity() - std::min(bytes, part.freeBytes()));
+    }
 
 private:
     bool addRoutingInfoPart();
