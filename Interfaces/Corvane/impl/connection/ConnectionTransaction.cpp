@@ -148,9 +148,9 @@ Corvane_Retcode Connection::judgeCommit(Corvane_Retcode result) {
                 TRACE_FORCED(
                     this, DISTRIBUTION_ERROR,
                     "::RECONNECT CONTEXT - commit/vexaexecute - ERROR CONFIRMED [CONN LOST] " << currenttime << ' ');
-            }
-            if (!m_writes.mayCommit()) {
-                m_writes.onTold();
+                if (!m_writes.mayCommit()) {
+                    m_writes.onTold();
+                }
             }
             return succeeded(result) ? CORVANE_NOT_OK : result;
         }
@@ -254,8 +254,9 @@ bool Connection::checkForLostWrites(Diagnostics& diagnostics) {
 }
 
 Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
-    const char* const reason = m_commError.hasError ? m_commError.last.text : "the transaction was rolled back";
-    diagnostics.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, m_commError.last.code,
+    const bool wasSessionLost = m_commError.hasError && m_writes.cause() == WriteRecord::Cause::Session;
+    const char* const reason = wasSessionLost ? m_commError.last.text : "the transaction was rolled back";
+    diagnostics.errors.setRuntimeError(*this, ErrorCode::ConnectionDown, wasSessionLost ? m_commError.last.code : 0,
                                        static_cast<int>(std::strlen(reason)), reason);
     if (diagnostics.errors.lostRecordCount() == 0) {
         m_writes.onTold();

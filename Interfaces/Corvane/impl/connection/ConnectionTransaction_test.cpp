@@ -228,14 +228,20 @@ TEST_F(TransactionsTest, ACommitWhoseOutcomeIsUnknownDoesNotSucceedWhenItIsTried
 }
 
 TEST_F(TransactionsTest, AFatalErrorCostsTheTransactionButNotTheConnection) {
-    run("INSERT INTO T VALUES (1)");
-    server.once(MessageType::ExecuteDirect, failsWith({139, "fatal", ErrorLevel::Fatal}));
-    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
-    EXPECT_EQ(errorOf(statement), "139 fatal");
-    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
-    EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_OK) << errorOf(statement);
-    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
-    EXPECT_EQ(server.query("SELECT * FROM T"), "3");
+    for (const MessageType request : {MessageType::ExecuteDirect, MessageType::Commit}) {
+        run("INSERT INTO T VALUES (1)");
+        server.once(request, failsWith({139, "fatal", ErrorLevel::Fatal}));
+        const bool isCommit = request == MessageType::Commit;
+        EXPECT_EQ(isCommit ? connection->commit() : run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+        EXPECT_EQ(isCommit ? errorOf(connection) : errorOf(statement), "139 fatal");
+        // It hasn't said that the first row is gone.
+        EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+        EXPECT_EQ(errorOf(statement), "-10807 Connection down: [139] fatal");
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_OK) << errorOf(statement);
+        EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    }
+    EXPECT_EQ(server.query("SELECT group_concat(ID) FROM T"), "3,3");
 }
 
 TEST_F(TransactionsTest, ASnapshotThatIsLostUnseenFailsTheNextStatementButNoCommit) {
@@ -293,6 +299,7 @@ TEST_F(TransactionsTest, CommitStatementFailsWhereCommitWould) {
         }
         EXPECT_EQ(run("COMMIT"), CORVANE_NOT_OK);
         EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+        EXPECT_EQ(errorOf(statement) == "-10807 Connection down: [0] the transaction was rolled back", !losesSession);
         EXPECT_EQ(statement->getRowStatus()[0], CORVANE_EXECUTE_FAILED);
         EXPECT_EQ(prepared->execute("COMMIT"), CORVANE_NOT_OK);
         EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);

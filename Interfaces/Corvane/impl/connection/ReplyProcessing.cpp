@@ -196,6 +196,7 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
 bool ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum messageType, bool autoCommit) {
     WriteRecord& writes = m_connection.writes();
     const std::int32_t id = m_session.getClientConnectionID();
+    using enum WriteRecord::Cause;
     bool ignoredMode = false;
     switch (segment.getTransactionAction(/*autocommit=*/false, /*nonTransactionalPrepare=*/true, ignoredMode, m_flags,
                                          messageType, m_diagnostics)) {
@@ -204,7 +205,7 @@ bool ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum 
     case TransactionAction::TA_COMMIT_WITH_WRITETRANS: writes.onCommitted(id); return true;
     case TransactionAction::TA_ROLLBACK:
     case TransactionAction::TA_ROLLBACK_WITH_READTRANS:
-    case TransactionAction::TA_ROLLBACK_WITH_WRITETRANS: writes.onHolderLost(id); return true;
+    case TransactionAction::TA_ROLLBACK_WITH_WRITETRANS: writes.onHolderLost(id, Rollback); return true;
     default: break;
     }
     // An execution with unfinished large objects of its own counts when they are there.
@@ -276,8 +277,8 @@ Corvane_Retcode ReplyProcessing::handleFatalError() {
     }
     if (m_connection.transaction().isWriteTransaction() && m_connection.settings().reconnect) {
         const KeptDiagnostics kept(m_diagnostics.errors);
-        m_connection.m_writes.onSessionsLost(m_connection.isErrorReported(m_flags) ? WriteRecord::Knowledge::Told
-                                                                                   : WriteRecord::Knowledge::Untold);
+        // The error needn't say that earlier writes are gone.
+        m_connection.m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);
         m_connection.giveUpSessions(m_session.getClientConnectionID(), /*isSilent=*/false);
     }
     return CORVANE_NOT_OK;

@@ -6,7 +6,7 @@
 namespace Corvane {
 
 void WriteRecord::onRolledBack(Knowledge knowledge) noexcept {
-    lose(std::exchange(m_stake, Stake::Nothing), knowledge);
+    lose(std::exchange(m_stake, Stake::Nothing), knowledge, Cause::Rollback);
 }
 
 void WriteRecord::onSessionsLost(Knowledge knowledge) noexcept {
@@ -15,14 +15,15 @@ void WriteRecord::onSessionsLost(Knowledge knowledge) noexcept {
     m_branch = takesBranch ? Branch::Lost : m_branch;
     checkHolders([](std::int32_t /*session*/) { return false; });
     // Written to or not: what follows in a branch must not run elsewhere.
-    lose(takesBranch ? Stake::Writes : lost, knowledge);
+    lose(takesBranch ? Stake::Writes : lost, knowledge, Cause::Session);
 }
 
-void WriteRecord::lose(Stake lost, Knowledge knowledge) noexcept {
+void WriteRecord::lose(Stake lost, Knowledge knowledge, Cause cause) noexcept {
     if (lost == Stake::Nothing) {
         return;
     }
     ++m_losses;
+    m_cause = cause;
     const bool isUntold = m_lost != Stake::Nothing && m_knowledge == Knowledge::Untold;
     m_lost = std::max(m_lost, lost);
     m_knowledge = isUntold ? Knowledge::Untold : knowledge;
@@ -79,12 +80,12 @@ void WriteRecord::onCommitted(std::int32_t session) noexcept {
     forgetIfIdle(holder);
 }
 
-void WriteRecord::onHolderLost(std::int32_t session) noexcept {
+void WriteRecord::onHolderLost(std::int32_t session, Cause cause) noexcept {
     Holder* const holder = find(session);
     const bool hasStored = holder->hasStored;
     m_holders.erase(m_holders.begin() + (holder - m_holders.data()));
     if (hasStored) {
-        lose(Stake::Writes, Knowledge::Untold);
+        lose(Stake::Writes, Knowledge::Untold, cause);
         m_hasLostStored = true;
     }
 }

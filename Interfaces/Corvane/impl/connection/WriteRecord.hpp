@@ -28,6 +28,7 @@ public:
     };
 
     enum class Knowledge : std::uint8_t { Untold, Told, Explained };
+    enum class Cause : std::uint8_t { Session, Rollback };
 
     /// An execution takes a note when it begins, and asks by it later: a loss may come before its request goes out.
     struct Note {
@@ -59,6 +60,9 @@ public:
     bool owesReport() const noexcept {
         return m_lost != Stake::Nothing && m_hasLostStored && m_knowledge == Knowledge::Untold;
     }
+
+    /// Of the latest loss.
+    Cause cause() const noexcept { return m_cause; }
 
     /// Whether a transaction manager's branch is open, or was lost and not given up yet: what follows belongs to it.
     bool isInBranch() const noexcept { return m_branch != Branch::None; }
@@ -92,6 +96,7 @@ public:
     /// It goes on with this connection in place of the other's.
     void onTakenOver(const WriteRecord& other) noexcept {
         m_lost = other.m_lost;
+        m_cause = other.m_cause;
         m_knowledge = other.m_knowledge;
         m_hasLostStored = other.m_hasLostStored;
     }
@@ -111,14 +116,14 @@ public:
     }
     void onStored(std::int32_t session) noexcept;
     void onCommitted(std::int32_t session) noexcept;
-    void onHolderLost(std::int32_t session) noexcept;
+    void onHolderLost(std::int32_t session, Cause cause) noexcept;
 
     /// Notes the loss of each session of which `isAlive(id)` is false.
     template <class IsAlive>
     void checkHolders(const IsAlive& isAlive) noexcept {
         for (std::size_t index = m_holders.size(); index-- > 0;) {
             if (const std::int32_t session = m_holders[index].session; !isAlive(session)) {
-                onHolderLost(session);
+                onHolderLost(session, Cause::Session);
             }
         }
     }
@@ -139,7 +144,7 @@ private:
         bool hasStored;           ///< For others, or for executions that have ended.
     };
 
-    void lose(Stake lost, Knowledge knowledge) noexcept;
+    void lose(Stake lost, Knowledge knowledge, Cause cause) noexcept;
     void forgetLoss() noexcept {
         m_lost = Stake::Nothing;
         m_hasLostStored = false;
@@ -151,6 +156,7 @@ private:
     Stake m_stake = Stake::Nothing;  ///< Of the open transaction.
     Stake m_lost = Stake::Nothing;
     Knowledge m_knowledge = Knowledge::Explained;  ///< Of what was lost.
+    Cause m_cause = Cause::Session;
     Branch m_branch = Branch::None;
     std::uint32_t m_losses = 0;    ///< All there have been.
     bool m_hasLostStored = false;  ///< What was lost had been reported as stored.
