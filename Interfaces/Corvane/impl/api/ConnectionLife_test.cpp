@@ -294,7 +294,7 @@ public:
             const int number = std::exchange(m_openHandle, -1);
             const Corvane_Retcode put = m_handle.putData(piece, &length);
             if (heed(succeeded(put) ? m_handle.close() : put, m_insertHandle.statement)) {
-                m_ledger.expect(number, Expected::Open);
+                expect(number, true, m_connection->getAutoCommit());  // which a refused commit has left on
             }
         }
     }
