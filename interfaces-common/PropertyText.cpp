@@ -24,6 +24,24 @@ bool isOneOf(const char* text, std::span<const char* const> words) {
            std::ranges::any_of(words, [text](const char* word) { return BasisClient::strcasecmp(text, word) == 0; });
 }
 
+/// Whether two names have the same letters and digits, in any case.
+bool isAlike(const char* left, const char* right) noexcept {
+    const auto takeNext = [](const char*& text) {
+        while (*text != '\0' && !zemtc::ascii::isLetterOrDigit(*text)) {
+            ++text;
+        }
+        return zemtc::ascii::toUpper(*text != '\0' ? *text++ : *text);
+    };
+    char character = '\0';
+    do {
+        character = takeNext(left);
+        if (character != takeNext(right)) {
+            return false;
+        }
+    } while (character != '\0');
+    return true;
+}
+
 void store(std::string_view text, char* buffer) {
     std::memcpy(buffer, text.data(), text.size());
     buffer[text.size()] = '\0';
@@ -66,8 +84,10 @@ bool isSensitiveProperty(const char* name) noexcept {
 }
 
 bool isSecretProperty(const char* name) noexcept {
-    return isSensitiveProperty(name) ||
-           isOneOf(name, std::array{"password", "proxy_userId", "proxyUserName", "webSocketUrl"});
+    constexpr std::array OTHERS = {"password", "proxy_userId", "proxyUserName", "webSocketUrl"};
+    const auto isMeant = [name](const char* secret) { return isAlike(name, secret); };
+    return name != nullptr &&
+           (std::ranges::any_of(SENSITIVE_PROPERTIES, isMeant) || std::ranges::any_of(OTHERS, isMeant));
 }
 
 bool getNextKeyValuePair(const char* text, std::size_t& consumed, char* keyBuffer, std::size_t keySize,

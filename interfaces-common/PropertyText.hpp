@@ -30,7 +30,8 @@ bool isSensitiveProperty(const char* name) noexcept;
 
 /// Whether the value of `name` must be masked in traces and kept in memory that is wiped: the sensitive properties,
 /// "password", which the add-on passes on as it comes, and two that may hold a token: the proxy's user id and the path
-/// of a WebSocket.
+/// of a WebSocket. Only letters and digits count: a name that was given with quotes or a blank has no effect, but its
+/// value is as secret.
 bool isSecretProperty(const char* name) noexcept;
 
 /// Reads the first pair of `text` into the two buffers, terminated and without the blanks around key and value. A value

@@ -104,6 +104,7 @@ TEST(PropertyText, NeverTracesASecretOfAPropertyString) {
              {"user=abc; x= {a;b} ", "user=abc;x=a;b"},
              {"pwd={sec;ret}; password = secret;a=1", "pwd=***;password=***;a=1"},
              {"verbose; pwd=secret", "verbose; pwd=***"},
+             {"\"proxy-Password\"=secret", "\"proxy-Password\"=***"},
              {"a=1;b={c}d;pwd=secret", "a=1"},
          }) {
         EXPECT_EQ(printed(tracePropertyString(text, allocator)), traced);

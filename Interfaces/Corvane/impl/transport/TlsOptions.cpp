@@ -58,7 +58,7 @@ const char* filledArgument(const ConnectionURI& uri, const char* option) noexcep
     return text != nullptr && *text != '\0' ? text : nullptr;
 }
 
-/// For the switches that a misspelt value must not turn off.
+/// For the switches by which a misspelt value would let the connection trust more than it was told to.
 bool strictSwitch(const ConnectionURI& uri, const char* option, bool defaultValue) {
     const char* const text = filledArgument(uri, option);
     if (text != nullptr && !InterfacesCommon::validateBoolPropertySetting(text)) {
@@ -104,7 +104,7 @@ TlsOptions readClientOptions(const ConnectionURI& uri) {
     options.keyStore = uri.getArgument(Configuration::cSslExternalKeyStoreNameIniStr);
     options.keyStorePassword = uri.getArgument(Configuration::cSslExternalKeyStorePasswordIniStr);
     options.trustStore = uri.getArgument("sslTrustStore");
-    options.usesDefaultTrustStore = !uri.getExplicitlyFalseBooleanArgument("sslUseDefaultTrustStore");
+    options.usesDefaultTrustStore = strictSwitch(uri, "sslUseDefaultTrustStore", true);
     options.createsSelfSignedCertificate = uri.getBooleanArgument("sslCreateSelfSignedCertificate", false);
     options.validatesCertificate = strictSwitch(uri, "sslValidateCertificate", true);
     options.hostNameInCertificate =

@@ -463,6 +463,7 @@ TEST_F(Tls, RefusesBadOptionsBeforeThereIsASocket) {
     const std::pair<Options, std::string> cases[] = {
         {{{"ENCRYPT", "required"}}, invalid + "invalid value for ENCRYPT"},
         {{{"sslValidateCertificate", "true "}}, invalid + "invalid value for sslValidateCertificate"},
+        {{{"sslUseDefaultTrustStore", "none"}}, invalid + "invalid value for sslUseDefaultTrustStore"},
         {{{"sslMaxProtocolVersion", "tls1_1"}}, invalid + "SSL Version configuration is not valid (tls12 - tls11)"},
         {{{"sslMinProtocolVersion", "tls1.4"}},
          "200114 Unknown SSL protocol version 'tls1.4'; $param$=sslMinProtocolVersion"},
