@@ -218,7 +218,7 @@ protected:
 private:
     /// Sends `m_text`. The reply is empty when none has come.
     void sendText(Attempts& attempts, ReplyPacket& reply);
-    bool runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t timeout);
+    bool runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t& firstOfTransaction, std::uint32_t timeout);
     const ColumnDescription* firstColumns() const noexcept;
 
     ResultSetType m_resultSetType = Corvane_Statement::FORWARD_ONLY;

@@ -77,10 +77,9 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
         WorkloadReplayContext total;
         std::uint32_t firstOfTransaction = 0;
         for (std::uint32_t row = 0; row < count; ++row) {
-            const std::uint64_t transactionCount = connection().transaction().transactionCount();
             const Corvane_Retcode result = connection().guardTransaction(m_diag, [&] {
                 getWorkloadReplayContext().clear();
-                const bool hasRun = runBatchText(texts[row], row, timeout);
+                const bool hasRun = runBatchText(texts[row], row, firstOfTransaction, timeout);
                 total += getWorkloadReplayContext();
                 return hasRun ? CORVANE_OK : CORVANE_NOT_OK;
             });
@@ -90,9 +89,6 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
                 break;
             }
             m_outcomes.setAside();
-            if (connection().transaction().transactionCount() != transactionCount) {
-                firstOfTransaction = row + 1;  // the text has committed what came before it
-            }
         }
         const Corvane_Retcode result = m_outcomes.finish();
         getWorkloadReplayContext() = total;
@@ -100,7 +96,8 @@ Corvane_Retcode Statement::executeTextBatch(std::uint32_t timeout) {
     }));
 }
 
-bool Statement::runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t timeout) {
+bool Statement::runBatchText(const SqlText& text, std::uint32_t row, std::uint32_t& firstOfTransaction,
+                             std::uint32_t timeout) {
     m_text = text;
     calculateStatementHash();
     if (!checkMayExecute()) {
@@ -117,6 +114,10 @@ bool Statement::runBatchText(const SqlText& text, std::uint32_t row, std::uint32
     }
     const bool hasRun = takeSingleReply(contents, row, attempts.transactionCountBefore());
     m_results.destroy();
+    // A reconnect on the way has ended a transaction too, but not that of this text.
+    if (hasRun && connection().transaction().transactionCount() != attempts.transactionCountBefore()) {
+        firstOfTransaction = row + 1;  // the text has committed what came before it
+    }
     return hasRun;
 }
 

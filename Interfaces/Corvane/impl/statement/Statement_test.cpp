@@ -204,6 +204,25 @@ TEST_F(StatementTest, RunsABatchUpToItsFirstFailure) {
     EXPECT_EQ(requestCount(), before);
 }
 
+TEST_F(StatementTest, ARollbackRevokesTheRowsOfABatchSinceItsLastCommit) {
+    connection->setAutoCommit(false);
+    server.once(MessageType::Rollback, takesLeave());  // the first text finds the session gone, and a new one
+    ASSERT_EQ(connection->rollback(), CORVANE_OK);
+    server.journal().awaitOpenSessions(0);
+    for (const bool commits : {false, true}) {
+        server.once(When::sql("DELETE FROM T"), failsWith({133, "deadlock"}), rollsBack());
+        for (const char* text : {"INSERT INTO T VALUES (1, '')", commits ? "COMMIT" : "INSERT INTO T VALUES (2, '')",
+                                 "INSERT INTO T VALUES (3, '')", "DELETE FROM T"}) {
+            ASSERT_EQ(statement->addBatch(text), CORVANE_OK);
+        }
+        EXPECT_EQ(statement->executeBatch(), CORVANE_NOT_OK);
+        const std::int32_t* const rows = statement->getRowStatus();
+        EXPECT_EQ(rows[0], commits ? 1 : CORVANE_EXECUTE_FAILED);
+        EXPECT_EQ(rows[2], CORVANE_EXECUTE_FAILED);
+    }
+    EXPECT_EQ(ids(), "1");
+}
+
 TEST_F(StatementTest, ForgetsABatchAlsoWhenMemoryHasRunOut) {
     for (unsigned failing = 1; !HasFailure(); ++failing) {
         server.execute("DELETE FROM T");
