@@ -183,13 +183,17 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
                 return result;
             }
             if (attempt == JOIN_ATTEMPTS || !reopenForJoin(id, diagnostics)) {
-                if (!isAnchor) {  // by this error the application takes its transaction for lost, and repeats it
-                    m_writes.onRolledBack(WriteRecord::Knowledge::Told);
-                    const KeptDiagnostics kept(diagnostics.errors);
-                    Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-                    if (!succeeded(sendRollback(ofRollback))) {
-                        giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
-                    }
+                // By this error the application takes its transaction for lost, and repeats it.
+                const KeptDiagnostics kept(diagnostics.errors);
+                if (isAnchor) {
+                    m_writes.onSessionsLost(WriteRecord::Knowledge::Told);
+                    giveUpSessions(id, /*isSilent=*/false);
+                    return result;
+                }
+                m_writes.onRolledBack(WriteRecord::Knowledge::Told);
+                Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
+                if (!succeeded(sendRollback(ofRollback))) {
+                    giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
                 }
                 return result;
             }

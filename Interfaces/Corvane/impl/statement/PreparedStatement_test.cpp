@@ -590,16 +590,16 @@ TEST_F(TwoServersTest, RowThatComesInPiecesJoinsTheTransactionThatIsOpenWhenItIs
     EXPECT_EQ(ids(0) + ' ' + ids(1), "0 7");
 }
 
-TEST_F(TwoServersTest, JoinThatLosesTheAnchorCostsNeitherTheTransactionNorTheConnection) {
+TEST_F(TwoServersTest, JoinThatLosesTheAnchorCostsTheTransactionButNotTheConnection) {
     start(0, /*autoCommit=*/false);
     insert();
     server(0).once(MessageType::XaJoin, closesBefore());
     EXPECT_EQ(connection->setTransactionIsolation(0), CORVANE_NOT_OK);  // it goes to every session
-    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
-    EXPECT_EQ(ids(1), "1");
+    EXPECT_THAT(errorOf(connection), StartsWith("-10807 "));
+    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
     insert();
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
-    EXPECT_EQ(ids(1), "1,2");
+    EXPECT_EQ(ids(0) + ' ' + ids(1), "2 NULL");  // the first execution on a new session isn't routed
 }
 
 TEST_F(TwoServersTest, WritesThatARequestOfTheConnectionHasLostAreNotCommitted) {
