@@ -131,6 +131,27 @@ TEST_F(ArrayTest, NoRowCountsWhoseTransactionIsGone) {
     }
 }
 
+TEST_F(ArrayTest, NoRowCountsThatAnUnfinishedLargeObjectHasKeptFromBeingCommitted) {
+    server.execute("CREATE TABLE B (DATA BLOB)");
+    Corvane::Corvane_PreparedStatement* const writer = connection->createPreparedStatement();
+    writer->setPacketSize(65536);
+    ASSERT_EQ(writer->prepare("INSERT INTO B VALUES (?)"), CORVANE_OK);
+    long long length = CORVANE_DATA_AT_EXEC;
+    writer->bindParameter(1, CORVANE_HOSTTYPE_BINARY, nullptr, &length, 0);
+    ASSERT_EQ(writer->execute(), CORVANE_NEED_DATA);
+    short index = 0;
+    void* address = nullptr;
+    ASSERT_EQ(writer->nextParameter(index, address), CORVANE_NEED_DATA);
+    length = 100'000;
+    ASSERT_EQ(writer->putData(text.data(), &length), CORVANE_OK);
+
+    bindRows(6, HALF_A_PACKET);
+    server.once(When(MessageType::Execute).nth(3), closesBefore());
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_THAT(statuses(prepared, 6), Each(FAILED));
+    EXPECT_EQ(ids(), "NULL");
+}
+
 TEST_F(ArrayTest, SendsNothingMoreOnceItIsCancelled) {
     bindRows(4, HALF_A_PACKET);
     server.once(MessageType::Execute, failsRow(0, {.code = 139, .text = "cancelled"}));

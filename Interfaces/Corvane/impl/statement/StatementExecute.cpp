@@ -149,7 +149,7 @@ bool Statement::checkForLostWrites() {
 }
 
 void Statement::revokeLostRows(std::uint32_t firstRow) noexcept {
-    if (!connection().settings().autocommit && connection().writes().hasLostSince(m_writeNote)) [[unlikely]] {
+    if (connection().writes().hasLostSince(m_writeNote)) [[unlikely]] {
         m_outcomes.revokeFrom(firstRow);
     }
 }

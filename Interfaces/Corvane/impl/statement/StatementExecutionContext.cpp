@@ -177,7 +177,9 @@ Corvane_Retcode StatementExecutionContext::finalizeBatchErrorProcessing() {
     if (m_statement.error() && m_currentRow < m_isSettled.size() && m_isSettled[m_currentRow] == 0) {
         m_outcomes.failRow(m_currentRow);
     }
-    m_statement.revokeLostRows();
+    if (!m_connection.settings().autocommit) {  // with it, packets on other servers are committed
+        m_statement.revokeLostRows();
+    }
     return call.returns(m_outcomes.finish());
 }
 
