@@ -129,7 +129,7 @@ protected:
     void recordTrace(const char* options = "SQL=DEBUG,DISTRIBUTION=DEBUG") {
         const auto append = [](const char* /*category*/, int /*level*/, const char* text, std::size_t length,
                                void* context) { static_cast<std::string*>(context)->append(text, length); };
-        connection.setTraceCallback(append, options, &trace);
+        connection.ownTracer().setTraceCallback(append, options, &trace);
     }
 
     testserver::CheckedServer server;

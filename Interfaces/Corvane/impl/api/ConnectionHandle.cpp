@@ -584,12 +584,14 @@ Corvane_Retcode Corvane_Connection::peekExitRc() const {
 
 Corvane_Retcode Corvane_Connection::setTraceCallback(TraceCallback callback, const char* options, void* context) {
     return Frame(m_storage, this).run<WARNS>([&](Connection& c) {
-        return c.setTraceCallback(callback, options, context);
+        return c.ownTracer().setTraceCallback(callback, options, context);
     });
 }
 
 Corvane_Retcode Corvane_Connection::enableTraceBuffering(const char* options) {
-    return Frame(m_storage, this).run<CLEARS | WARNS>([&](Connection& c) { return c.enableTraceBuffering(options); });
+    return Frame(m_storage, this).run<CLEARS | WARNS>([&](Connection& c) {
+        return c.ownTracer().enableTraceBuffering(options);
+    });
 }
 
 std::size_t Corvane_Connection::readBufferedTraceLine(char* buffer, std::size_t size) {

@@ -208,7 +208,7 @@ private:
             if constexpr ((Rules & KEEPS_HASH) == 0) {
                 if (Connection& connection = *m_item->getConnection(); filtersByStatementHash(connection))
                     [[unlikely]] {
-                    connection.setCurrentStatementHash(Family::hashOf(*m_item));
+                    connection.ownTracer().setCurrentStatementHash(Family::hashOf(*m_item));
                 }
             }
             if constexpr ((Rules & CLEARS) != 0) {

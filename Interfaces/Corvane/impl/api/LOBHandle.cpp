@@ -62,7 +62,7 @@ public:
         const auto operate = [&](ConnectionItem& owner) -> Result {
             LOBHost& host = m_lob->getHost();
             if (Connection& connection = *owner.getConnection(); filtersByStatementHash(connection)) {
-                connection.setCurrentStatementHash(host.getStatementHashDirectForLOB());
+                connection.ownTracer().setCurrentStatementHash(host.getStatementHashDirectForLOB());
             }
             Diagnostics& ofHost = host.hostItem().diagnostics();
             ofHost.clear();

@@ -56,7 +56,7 @@ public:
             return plain(
                 [&](const Description& description) {
                     if (filtersByStatementHash(connection)) {
-                        connection.setCurrentStatementHash(Family::hashOf(description));
+                        connection.ownTracer().setCurrentStatementHash(Family::hashOf(description));
                     }
                     return read(description);
                 },

@@ -47,7 +47,7 @@ void api::filterTraceByText(Connection& connection, const char* sql, long long l
     }
     zemtc::string hash(connection.getAllocator());
     zemtc::MD5::checkSumHex(text.buffer(), text.byteLength(), hash);
-    connection.setCurrentStatementHash(hash.c_str());
+    connection.ownTracer().setCurrentStatementHash(hash.c_str());
 }
 
 Corvane_Statement::Corvane_Statement(Corvane_ConnectionItemStorage* storage) : Corvane_ConnectionItem(storage) {}

@@ -21,8 +21,6 @@ using InterfacesCommon::TracedCall;
 
 constexpr std::int32_t ALL_WARNINGS = 0;
 
-constinit std::atomic<std::uint64_t> g_connectionCounter = 0;
-
 /// Reads the number at the start of a property's value, which is 0 when the property is absent.
 bool readSize(const ConnectProperties& properties, const char* key, std::size_t& size) {
     const char* const value = properties.get(key, nullptr);
@@ -53,9 +51,9 @@ Connection::Connection(Environment& environment, zemtc::allocator& allocator)
     : RuntimeItem(environment.getRuntime(), allocator, environment.getTracer()),
       ConnectionItem(this, allocator, environment.getTracer(), environment.isWarningAPIEnabled()),
       m_environment(&environment),
-      m_connectionNumber(++g_connectionCounter) {
+      m_ownTracer(*this, ConnectionTracer::nextConnectionNumber(), m_logon, m_server, m_clientInfo) {
     const TracedCall call(getTraceStreamer(), "Connection::Connection", this);
-    allocateConnTracer();
+    useTracer(m_ownTracer.allocateConnTracer(getRuntime().getTracer()));
     init(Close::BY_APPLICATION);
     count(CORVANE_PROFILE_CONNECTIONS_CREATED);
 }
@@ -65,12 +63,12 @@ Connection::Connection(const Connection* source)
       ConnectionItem(this, source->getAllocator(), source->m_environment->getTracer(),
                      source->m_environment->isWarningAPIEnabled()),
       m_environment(source->m_environment),
-      m_connectionNumber(source->m_connectionNumber),
-      m_isCancelConnection(true) {
+      m_isCancelConnection(true),
+      m_ownTracer(*this, source->m_ownTracer.connectionNumber(), m_logon, m_server, m_clientInfo) {
     const TracedCall call(getTraceStreamer(), "Connection::Connection(clone)", this);
     m_settings = source->m_settings;
     m_logon.marks() = source->m_logon.marks();
-    allocateConnTracer();
+    useTracer(m_ownTracer.allocateConnTracer(getRuntime().getTracer()));
     init(Close::BY_APPLICATION);
 }
 
@@ -91,6 +89,27 @@ Connection::~Connection() {
         clearConnTracer();
     }
     m_connectionMutex.unlock();
+}
+
+void Connection::useTracer(Tracer* tracer) noexcept {
+    setTracer(tracer);
+    setTracerOfItems(tracer);
+}
+
+void Connection::clearConnTracer() noexcept {
+    m_ownTracer.clearConnTracer();
+    useTracer(m_environment->getTracer());
+}
+
+void Connection::removeApplicationCallbacks() noexcept {
+    m_passportHandler.setEventObserver(nullptr, nullptr);
+    m_passportHandler.setExitObserver(nullptr, nullptr);
+    m_passportHandler.setCorvaneConnection(nullptr);
+    try {
+        m_ownTracer.forgetOwnDestinations();
+    } catch (const zemtc::bad_alloc&) {
+        clearConnTracer();
+    }
 }
 
 bool Connection::isClosed() const {
@@ -173,9 +192,9 @@ void Connection::forgetConnect(bool clearLogon) {
     m_isolationLevelsDiffer = false;
     m_diag.warningAPIEnabled = m_environment->isWarningAPIEnabled();
     m_diag.enhancedWarnings = false;
-    if (!m_sqlUser.isEmpty()) {
-        m_sqlUser.clear();
-        refreshTraceFilter();
+    if (EncodedString& user = m_ownTracer.sqlUser(); !user.isEmpty()) {
+        user.clear();
+        m_ownTracer.refreshTraceFilter();
     }
 }
 

@@ -13,6 +13,7 @@
 #include "Interfaces/Corvane/Conversion/ConversionContext.hpp"
 #include "Interfaces/Corvane/impl/CSE/keys/UnsettledKeys.hpp"
 #include "Interfaces/Corvane/impl/connection/CommErrorState.hpp"
+#include "Interfaces/Corvane/impl/connection/ConnectionTracer.hpp"
 #include "Interfaces/Corvane/impl/connection/ExecutionRecord.hpp"
 #include "Interfaces/Corvane/impl/connection/LogonData.hpp"
 #include "Interfaces/Corvane/impl/connection/PacketPool.hpp"
@@ -127,6 +128,7 @@ public:
     WorkloadReplayContext& getWorkloadReplayContext() noexcept { return m_workloadReplayContext; }
     const LogonData& logonData() const noexcept { return m_logon; }
     const ServerIdentity& serverIdentity() const noexcept { return m_server; }
+    ConnectionTracer& ownTracer() noexcept { return m_ownTracer; }
 
     // For the translators, in ConnectionConversion.cpp.
     Conversion::ConnectionTimes connectionTimes() const noexcept override;
@@ -158,6 +160,10 @@ public:
     /// Moves the connection's profile counters into `sums`, and counts the connection there. From any thread.
     void submitCounters(ProfileCounters& sums) noexcept;
 
+    /// Forgets the trace callback or buffer, the passport's observer and the exported handle: their owner lets the
+    /// connection go.
+    void removeApplicationCallbacks() noexcept;
+
     /// The pool that the connection belongs to; 0 for none.
     std::uint64_t getPoolID() const noexcept { return m_poolID; }
     void setPoolID(std::uint64_t id) noexcept { m_poolID = id; }
@@ -180,20 +186,6 @@ public:
             m_callServerTime += static_cast<std::uint64_t>(microseconds);
         }
     }
-
-    // ---- ConnectionTrace.cpp: the connection's own tracer
-
-    /// Sends the trace to `callback`. Null, or options that switch nothing on, remove it. Returns CORVANE_OK.
-    Corvane_Retcode setTraceCallback(TraceCallback callback, const char* options, void* context);
-    /// Keeps the trace in memory. Options that switch nothing on end that. Returns CORVANE_OK.
-    Corvane_Retcode enableTraceBuffering(const char* options);
-    /// Forgets the trace callback or buffer, the passport's observer and the exported handle: their owner lets the
-    /// connection go.
-    void removeApplicationCallbacks() noexcept;
-    /// Tells the tracer the connection's ids and users anew, after one of them has changed.
-    void refreshTraceFilter();
-    /// The hash of the running statement, for the trace filter; may be null.
-    void setCurrentStatementHash(const char* hash);
 
     // ---- ConnectionConnect.cpp
 
@@ -667,6 +659,9 @@ private:
 
     // ---- Connection.cpp
 
+    /// The tracer of the connection and of all its items.
+    void useTracer(Tracer* tracer) noexcept;
+    void clearConnTracer() noexcept;
     /// Puts the connection into its closed state. The sockets are closed already.
     void init(const CloseSwitches& switches);
     /// The part of `init` that also suits a pooled connection, whose sessions stay open.
@@ -680,14 +675,6 @@ private:
     Corvane_Retcode checkProperties();
     void setIgnoreServerWarnings();
     void setFlagsFromConnectionProperties(bool isReconnect);
-
-    // ---- ConnectionTrace.cpp
-
-    void allocateConnTracer() noexcept;
-    void clearConnTracer() noexcept;
-    Corvane_Retcode startConnectionTracing(const ConnectProperties& properties);
-    /// Calls `refresh` of the own tracer with the connection's ids and users.
-    void describeToTracer(void (Tracer::*refresh)(const TraceIdentity&)) noexcept;
 
     // ---- ConnectionConnect.cpp
 
@@ -798,7 +785,7 @@ private:
                                        std::uint32_t size) override;
     void readErrorSegment(const Communication::Protocol::ReplySegment& segment, Diagnostics& diagnostics) override;
     Tracer* tracerForSessions() const override { return getTracer(); }
-    void onTraceIdentityChanged() override { refreshTraceFilter(); }
+    void onTraceIdentityChanged() override { m_ownTracer.refreshTraceFilter(); }
     bool hasPassport() const override;
 
     // ---- ConnectionTopology.cpp, ConnectionRouting.cpp, ConnectionSelect.cpp
@@ -935,7 +922,6 @@ private:
     };
 
     Environment* m_environment;
-    std::uint64_t m_connectionNumber;  ///< Counts the connections of the process from 1.
     std::uint64_t m_poolID = 0;
     void* m_tableTypes = nullptr;
     bool m_isCancelConnection = false;
@@ -946,15 +932,13 @@ private:
     SynchronizationClient::SystemMutex m_stateMutex;  ///< The request mutex.
     SynchronizationClient::SystemMutex m_cancelMutex;
 
-    zemtc::shared_ptr<Tracer> m_connTracer;
-    zemtc::string m_currentStatementHash{getAllocator()};
+    ConnectionTracer m_ownTracer;
 
     // What the connect has stored.
     ConnectProperties m_connectProperties{getAllocator()};
     ConnectionSettings m_settings{getAllocator()};
     LogonData m_logon{getAllocator()};
     ServerIdentity m_server{getAllocator()};
-    EncodedString m_sqlUser{Encoding::UTF8, getAllocator()};  ///< After a switch that no reconnect can repeat.
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
     ClientSideEncryption m_clientSideEncryption;
     std::atomic<bool> m_isConnectComplete = false;

@@ -138,7 +138,7 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
         m_diag.errors.setRuntimeError(*this, ErrorCode::ConnectFailureSimulated);
         return call.returns(CORVANE_NOT_OK);
     }
-    if (checkProperties() != CORVANE_OK || startConnectionTracing(m_connectProperties) != CORVANE_OK ||
+    if (checkProperties() != CORVANE_OK || m_ownTracer.startConnectionTracing(m_connectProperties) != CORVANE_OK ||
         search.prepare() != CORVANE_OK) {
         return call.returns(CORVANE_NOT_OK);
     }
@@ -154,7 +154,7 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
     if (!arguments.isReconnect && m_logon.userName.isEmpty()) {
         m_logon.userNameNotGiven = true;
     }
-    refreshTraceFilter();
+    m_ownTracer.refreshTraceFilter();
     m_logon.authenticationServerNode = m_logon.serverNode;
 
     if (const char* const name = m_connectProperties.get("databaseName", nullptr)) {
@@ -234,7 +234,7 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     const zemtc::smart_ptr<Location> location = anchor.getLocation();
     m_server.anchor = {true, anchor.getServerConnectionID(), location->siteType(), location->smvrRole()};
     TRACE_LINE(this, SQL_INFO, "LAST ANCHOR_CONNECTION_ID " << m_server.anchor.serverConnectionID);
-    describeToTracer(&Tracer::refreshTraceFilename);
+    m_ownTracer.refreshTraceFilename();
     m_sessionContextSent = false;  // the application's first request has it, also after statements of the connect
 
     if (!isReconnect) {

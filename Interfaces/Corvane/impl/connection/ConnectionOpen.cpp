@@ -132,8 +132,8 @@ Connection::SessionPtr Connection::makeSession(const zemtc::smart_ptr<Location>&
     SessionPtr session =
         zemtc::make_shared<PhysicalConnection>(getAllocator(), ++m_lastClientConnectionID, item, locationManager(),
                                                location, variables, qsrRouted, smvrRouted);
-    if (m_connTracer) {
-        session->setConnTracer(m_connTracer);
+    if (m_ownTracer.shared()) {
+        session->setConnTracer(m_ownTracer.shared());
     }
     return session;
 }

@@ -403,7 +403,7 @@ TEST_F(CancelTest, AnAbortJustBeforeTheSendIsNotLost) {
             EXPECT_EQ(static_cast<Corvane::Connection*>(context)->abort(), CORVANE_OK);
         }
     };
-    connection.setTraceCallback(abortAtSend, "SQL=INFO", &connection);
+    connection.ownTracer().setTraceCallback(abortAtSend, "SQL=INFO", &connection);
     EXPECT_EQ(block(false).get(), CORVANE_NOT_OK);
     EXPECT_THAT(errorOf(connection), StartsWith("-10807 Connection down: [89010]"));
 }

@@ -384,9 +384,9 @@ void Connection::onUserSwitchReported(const zemtc::string& user, const Communica
     if (!canReconnect) {
         m_settings.reconnect = false;
     }
-    EncodedString& name = canReconnect ? m_logon.userName : m_sqlUser;
+    EncodedString& name = canReconnect ? m_logon.userName : m_ownTracer.sqlUser();
     name.set(user.c_str(), static_cast<long long>(user.size()), Encoding::CESU8);
-    refreshTraceFilter();
+    m_ownTracer.refreshTraceFilter();
 
     if (canReconnect) {
         TRACE_LINE(this, SQL_INFO, "USER HAS BEEN SWITCHED FOR RECONNECTS:");

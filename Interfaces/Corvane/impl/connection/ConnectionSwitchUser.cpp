@@ -135,7 +135,7 @@ Corvane_Retcode Connection::switchUser(const char* userName, const char* credent
         const Corvane_Retcode first = tryOnce();
         return !succeeded(first) && fallBackAfterDrop("Connection::switchUser", id, m_diag) ? tryOnce() : first;
     });
-    refreshTraceFilter();
+    m_ownTracer.refreshTraceFilter();
     return call.returns(result);
 }
 
@@ -231,7 +231,7 @@ void Connection::takeSwitchedUser(const UserSwitch& request, bool hasNewCookie, 
     m_logon.userSwitchedBySQL = true;
     m_logon.hasOnlyCookie = false;
     m_logon.methodType = request.method;
-    m_sqlUser.clear();
+    m_ownTracer.sqlUser().clear();
 
     // A cookie is no use without a name: the one that the server has reported, or for want of any the old one.
     if (!hasNewCookie || (!hasNewName && !m_logon.userNameNotGiven)) {
