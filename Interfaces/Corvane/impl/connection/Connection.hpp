@@ -692,13 +692,6 @@ private:
     void applyCheckTimeout() noexcept;
     Corvane_Retcode pingSessions(Pinger& pinger, std::uint32_t timeout);
 
-    // ---- ConnectionUserKey.cpp
-
-    /// Evaluates the property "key", unless there is none or the user was switched.
-    Corvane_Retcode applyUserKey();
-    /// Fills the logon data from the user key. Returns CORVANE_NO_DATA_FOUND when the store has none of that name.
-    Corvane_Retcode evaluateKey(const char* key);
-
     // ---- ConnectionFeatures.cpp
 
     Corvane_Retcode evaluateConnectOptions(PhysicalConnection& session, ConnectOptionsPart& options, int nodeCount,

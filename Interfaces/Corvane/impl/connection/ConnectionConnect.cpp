@@ -5,6 +5,7 @@
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
+#include "Interfaces/Corvane/impl/connection/UserKey.hpp"
 #include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
@@ -150,7 +151,7 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
         m_sessionVariableDelta = m_sessionVariableCache.createDelta();
         takeCredentials(given, arguments);
     }
-    const Corvane_Retcode result = applyUserKey();
+    const Corvane_Retcode result = applyUserKey(*this, m_connectProperties, m_logon);
     if (!arguments.isReconnect && m_logon.userName.isEmpty()) {
         m_logon.userNameNotGiven = true;
     }

@@ -1,4 +1,5 @@
-// Server, user and password from a key of the secure user store, and the runtime's cache of the key read last.
+#include "Interfaces/Corvane/impl/connection/UserKey.hpp"
+
 #include <cstring>
 #include <ctime>
 #include <string_view>
@@ -130,70 +131,72 @@ void KeyLookup::fillCache() {
     }
 }
 
-const char* virtualHostOf(const Connection& connection) {
+const char* virtualHostOf(const Runtime& runtime, const ConnectProperties& properties) {
     if (const char* const host = SystemClient::Environment::getenv("ORVIKLOCALHOST", ""); *host != '\0') {
         return host;
     }
-    const char* const host = connection.connectProperties().get("virtualHostName", nullptr);
-    return host != nullptr ? host : connection.getRuntime().getVirtualHostName();
+    const char* const host = properties.get("virtualHostName", nullptr);
+    return host != nullptr ? host : runtime.getVirtualHostName();
 }
 
-}  // namespace
-
-Corvane_Retcode Connection::applyUserKey() {
-    const char* const key = m_connectProperties.get("key", nullptr);
-    if (key == nullptr || m_logon.userSwitchedBySQL) {
-        return CORVANE_OK;
-    }
-    // A key with a certificate or a token has no name, but the cookie is good only with the one that came with it.
-    const EncodedString nameOfCookie(m_logon.userName);
-    const Corvane_Retcode result = evaluateKey(key);
-    if (m_logon.sessionCookie.isPresent && m_logon.userName.isEmpty()) {
-        m_logon.userName = nameOfCookie;
-    }
-    return result == CORVANE_OK ? CORVANE_OK : CORVANE_NOT_OK;
-}
-
-Corvane_Retcode Connection::evaluateKey(const char* key) {
-    const InterfacesCommon::TracedCall call(getTraceStreamer(), "Connection::evaluateKey", this);
+/// Returns CORVANE_NO_DATA_FOUND when the store has no key of that name.
+Corvane_Retcode evaluateKey(Connection& connection, ConnectProperties& properties, LogonData& logon, const char* key) {
+    Error& errors = connection.error();
+    const InterfacesCommon::TracedCall call(connection.getTraceStreamer(), "Connection::evaluateKey", &connection);
     if (std::string_view(key) == "SQLOPT") {
-        m_diag.errors.setRuntimeError(*this, ErrorCode::InvalidUserKey, key);
+        errors.setRuntimeError(connection, ErrorCode::InvalidUserKey, key);
         return call.returns(CORVANE_NOT_OK);
     }
 
     try {
-        const SecureStoreScope scope(getRuntime());
-        KeyLookup lookup(*this, key, virtualHostOf(*this), m_logon);
+        const SecureStoreScope scope(connection.getRuntime());
+        KeyLookup lookup(connection, key, virtualHostOf(connection.getRuntime(), properties), logon);
         bool found = lookup.readCache();
         if (!found) {
             found = lookup.readStore();
-            m_connectProperties.setProperty("currentUser", m_logon.userName, false);
+            properties.setProperty("currentUser", logon.userName, false);
         }
         if (!found) {
             if (lookup.searchPath().isNull()) {
-                m_diag.errors.setRuntimeError(*this, ErrorCode::InvalidUserKey, key);
+                errors.setRuntimeError(connection, ErrorCode::InvalidUserKey, key);
             } else {
-                m_diag.errors.setRuntimeError(*this, ErrorCode::InvalidUserKeyWithPath, key,
-                                              lookup.searchPath().buffer());
+                errors.setRuntimeError(connection, ErrorCode::InvalidUserKeyWithPath, key,
+                                       lookup.searchPath().buffer());
             }
             return call.returns(CORVANE_NO_DATA_FOUND);
         }
 
-        if (std::string_view(m_logon.userName.buffer()) == "=x509") {
-            TRACE_LINE(this, DISTRIBUTION_DEBUG, "[AUTH] SETTING EXTERNAL X.509 USER, CLEARING USERNAME");
-            m_connectProperties.erase("currentUser");
-            m_logon.userName.clear();
-            m_connectProperties.setProperty("authenticationX509", m_logon.password, false);
-            m_logon.password.clear();
+        if (std::string_view(logon.userName.buffer()) == "=x509") {
+            TRACE_LINE(connection, DISTRIBUTION_DEBUG, "[AUTH] SETTING EXTERNAL X.509 USER, CLEARING USERNAME");
+            properties.erase("currentUser");
+            logon.userName.clear();
+            properties.setProperty("authenticationX509", logon.password, false);
+            logon.password.clear();
         }
         return call.returns(CORVANE_OK);
     } catch (const zemtc::bad_alloc&) {
-        m_diag.errors.addMemoryAllocationFailed();
+        errors.addMemoryAllocationFailed();
         return call.returns(CORVANE_NOT_OK);
     } catch (const zemtc::exception& exception) {
-        m_diag.errors.setUnexpectedException(*this, exception, ErrorCode::SecureStoreError);
+        errors.setUnexpectedException(connection, exception, ErrorCode::SecureStoreError);
         return call.returns(CORVANE_NO_DATA_FOUND);
     }
+}
+
+}  // namespace
+
+Corvane_Retcode applyUserKey(Connection& connection, ConnectProperties& properties, LogonData& logon) {
+    const char* const key = properties.get("key", nullptr);
+    if (key == nullptr || logon.userSwitchedBySQL) {
+        return CORVANE_OK;
+    }
+    // A key with a certificate or a token has no name, but the cookie is good only with the one that came with it.
+    const EncodedString nameOfCookie(logon.userName);
+    const Corvane_Retcode result = evaluateKey(connection, properties, logon, key);
+    if (logon.sessionCookie.isPresent && logon.userName.isEmpty()) {
+        logon.userName = nameOfCookie;
+    }
+    return result == CORVANE_OK ? CORVANE_OK : CORVANE_NOT_OK;
 }
 
 }  // namespace Corvane
