@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "BasisClient/StringUtil.hpp"
+#include "Interfaces/Corvane/impl/connection/ConnectReply.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
@@ -10,7 +11,6 @@
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
-#include "protocol/ConnectOptionsPart.hpp"
 #include "zemt/sstream.hpp"
 
 namespace Corvane {
@@ -488,27 +488,26 @@ Corvane_Retcode AnchorSearch::onRefusal(const SessionLogon& logon) {
 
 Corvane_Retcode AnchorSearch::evaluateReply(const SessionLogon& logon) {
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, "SESSION ID          : " << m_session->getSessionID());
-    const auto reply = logon.reply();
-    ConnectOptionsPart options(reply.FindPart(PartKindEnum::CONNECTOPTIONS));
+    AnchorReply reply(m_connection, *m_session, logon.reply(), m_properties, m_logon);
     EncodedString& dbsid = m_connection.m_server.dbsid;
 
     m_connection.setFlagsFromConnectionProperties(m_isReconnect);
-    if (options.isValid()) {
-        m_connection.setDBSIDFromConnectOptions(dbsid, options);
+    if (reply.hasOptions()) {
+        reply.takeServerIdentity(m_connection.m_server);
         TRACE_LINE(m_connection, METHOD_DEBUG, "Connection DBSID: " << dbsid);
     }
-    m_connection.evaluateQSRAndSMVRConnectOptions(options);
+    reply.evaluateQSRAndSMVRConnectOptions();
 
     std::int32_t nodeCount = 0;
-    if (m_connection.updateTopology(*m_session, reply, nodeCount, &dbsid) != CORVANE_OK) {
+    if (m_connection.updateTopology(*m_session, logon.reply(), nodeCount, &dbsid) != CORVANE_OK) {
         m_connection.setVolumeZeroError(*m_session, m_errors);
         return CORVANE_NOT_OK;
     }
     m_forceReconnect = false;
-    if (m_connection.evaluateConnectOptions(*m_session, options, nodeCount, m_forceReconnect, true) != CORVANE_OK) {
+    if (reply.evaluateConnectOptions(nodeCount, m_forceReconnect) != CORVANE_OK) {
         return CORVANE_NOT_OK;
     }
-    m_connection.setReattachTokenFromConnectReply(*m_session, reply);
+    reply.setReattachTokenFromConnectReply();
     return logon.hasWarnings() ? CORVANE_SUCCESS_WITH_INFO : CORVANE_OK;
 }
 

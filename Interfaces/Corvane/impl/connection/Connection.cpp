@@ -172,7 +172,6 @@ void Connection::forgetConnect(bool clearLogon) {
     if (clearLogon) {
         forgetLogon();
         m_settings.modes() = {.autocommit = m_autocommitOfCall.value_or(false)};
-        m_clientSideEncryption = {};
         m_ignoredServerWarnings.clear();
         m_useSystemLocations = false;
         m_systemIndex = 0;
@@ -186,8 +185,6 @@ void Connection::forgetConnect(bool clearLogon) {
     m_server.clear(clearLogon);
     m_systemInfo.forgetAll();
     m_routing.clear();
-    m_secondarySessionFallback = true;
-    m_clientRoutingInfoEnabled = true;
     m_isConnectComplete = false;
     m_isolationLevelsDiffer = false;
     m_diag.warningAPIEnabled = m_environment->isWarningAPIEnabled();

@@ -97,7 +97,6 @@ public:
     using Encoding = Corvane_StringEncodingType::Encoding;
     using SessionPtr = zemtc::shared_ptr<PhysicalConnection>;
     using Locations = zemtc::vector<zemtc::smart_ptr<Location>>;
-    using ConnectOptionsPart = Communication::Protocol::ConnectOptionsPart;
     using SiteType = Communication::Protocol::SiteType;
     using SMVRRole = Communication::Protocol::SMVRRole;
 
@@ -214,7 +213,7 @@ public:
     /// Pings the primary session, or all if the client info asks for that. `timeout` is milliseconds, 0 for the usual.
     Corvane_Retcode checkConnection(std::uint32_t timeout);
 
-    // ---- ConnectionFeatures.cpp: what was agreed with the server
+    // ---- ConnectionFeatures.cpp: what was agreed with the server, as `AnchorReply` has read it
 
     /// Fills `features` with the connect properties and what became of them. Fails when not connected.
     Corvane_Retcode getConnectionFeatures(ConnectProperties& features);
@@ -227,8 +226,8 @@ public:
     /// Always 0.
     std::uint32_t getKernelVersion() const;
     /// 0 when the server has no client-side encryption.
-    std::uint32_t getClientSideEncryptionVersion() const noexcept { return m_clientSideEncryption.version; }
-    std::int32_t getClientSideEncryptionBatchSize() const noexcept { return m_clientSideEncryption.batchSize; }
+    std::uint32_t getClientSideEncryptionVersion() const noexcept { return m_settings.clientSideEncryptionVersion; }
+    std::int32_t getClientSideEncryptionBatchSize() const noexcept { return m_settings.clientSideEncryptionBatchSize; }
     ClientEncryption::UnsettledKeys& unsettledKeys() noexcept { return m_unsettledKeys; }
     const ClientEncryption::UnsettledKeys& unsettledKeys() const noexcept { return m_unsettledKeys; }
 
@@ -376,9 +375,6 @@ public:
     /// property "siteType". `dbsid` may be null. This may close `session` and take it out of the set: hold a reference.
     Corvane_Retcode updateTopology(PhysicalConnection& session, const Communication::Protocol::ReplySegment& reply,
                                    int& nodeCount, const EncodedString* dbsid);
-    /// Takes over the mode that the server has agreed to. Sets `forceReconnect` when the connect has to start over,
-    /// because connection distribution was switched and there is more than one server to choose from.
-    void updateDistributionMode(Communication::Protocol::DistributionMode mode, int nodeCount, bool& forceReconnect);
     /// A bad topology is never reported by a later call: these two do nothing, and the first returns false.
     static bool checkBadTopologyAndSetError(bool /*isError*/, ConnectionItem& /*item*/, Diagnostics& /*diagnostics*/) {
         return false;
@@ -453,7 +449,9 @@ public:
     /// Returns the remarks on routing that wait for the server; empty when the factory wants none collected.
     zemtc::shared_ptr<RoutingInfo> getRoutingInfo();
     /// Whether the application allows such remarks and the server takes them.
-    bool collectsRoutingInfo() const noexcept { return m_clientRoutingInfoEnabled && m_settings.clientRoutingInfo; }
+    bool collectsRoutingInfo() const noexcept {
+        return m_settings.clientRoutingInfoEnabled && m_settings.clientRoutingInfo;
+    }
     /// Adds a remark if they are collected.
     void addRoutingRemark(Communication::Protocol::ClientRoutingInfoDescriptionType type, const char* text);
 
@@ -685,25 +683,10 @@ private:
     void takeCredentials(const LogonData& given, const ConnectArguments& arguments);
     Corvane_Retcode completeConnect(const PhysicalConnection& anchor, Corvane_Retcode logonResult, bool isReconnect,
                                     std::int32_t* anchorConnectionID);
-    /// Throws `zemtc::bad_alloc` when an entry of the client info was lost for lack of memory.
-    void requireCompleteClientInfo() const;
     bool setRequestedIsolation();
     void closeForReconnect(std::int32_t failedConnectionID);
     void applyCheckTimeout() noexcept;
     Corvane_Retcode pingSessions(Pinger& pinger, std::uint32_t timeout);
-
-    // ---- ConnectionFeatures.cpp
-
-    Corvane_Retcode evaluateConnectOptions(PhysicalConnection& session, ConnectOptionsPart& options, int nodeCount,
-                                           bool& forceReconnect, bool isAnchor);
-    bool evaluateEnhancedWarnings();
-    void negotiateDistribution(ConnectOptionsPart& options, int nodeCount, bool& forceReconnect);
-    void evaluateClientSideEncryption(ConnectOptionsPart& options, bool& forceReconnect);
-    void evaluateQSRAndSMVRConnectOptions(ConnectOptionsPart& options);
-    void updateClientsideEncryptionVersion(ConnectOptionsPart& options, bool& forceReconnect);
-    void setReattachTokenFromConnectReply(PhysicalConnection& session,
-                                          const Communication::Protocol::ReplySegment& reply);
-    void setDBSIDFromConnectOptions(EncodedString& dbsid, ConnectOptionsPart& options);
 
     // ---- ConnectionOpen.cpp
 
@@ -909,11 +892,6 @@ private:
 
     // ---- Data. Members are initialised here, so that both constructors make the same. `init` resets them.
 
-    struct ClientSideEncryption {
-        std::uint32_t version = 3;
-        std::int32_t batchSize = 10000;  ///< Rows, when a table is altered.
-    };
-
     Environment* m_environment;
     std::uint64_t m_poolID = 0;
     void* m_tableTypes = nullptr;
@@ -933,14 +911,11 @@ private:
     LogonData m_logon{getAllocator()};
     ServerIdentity m_server{getAllocator()};
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
-    ClientSideEncryption m_clientSideEncryption;
     std::atomic<bool> m_isConnectComplete = false;
     bool m_autocommitOfConnect = false;      ///< What the next borrower of a pooled connection gets.
     std::optional<bool> m_autocommitOfCall;  ///< What the application has set by a call, since it has last closed.
-    bool m_secondarySessionFallback = true;
-    bool m_clientRoutingInfoEnabled = true;
-    bool m_useSystemLocations = false;  ///< The next search for an anchor goes by `m_systemInfo`.
-    std::uint32_t m_systemIndex = 0;    ///< In the environment's location manager; 0 for none.
+    bool m_useSystemLocations = false;       ///< The next search for an anchor goes by `m_systemInfo`.
+    std::uint32_t m_systemIndex = 0;         ///< In the environment's location manager; 0 for none.
 
     // The running call.
     std::uint64_t m_callServerTime = 0;

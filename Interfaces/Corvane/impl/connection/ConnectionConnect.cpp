@@ -10,7 +10,6 @@
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
-#include "zemt/throw.hpp"
 
 namespace Corvane {
 namespace {
@@ -221,7 +220,7 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     if (anchorConnectionID != nullptr) {
         *anchorConnectionID = id;
     }
-    requireCompleteClientInfo();
+    m_clientInfo.requireAllEntries();
     if (!m_clientInfo.empty()) {
         m_physicalConnections.signalChangeOfClientInfo();
     }
@@ -248,12 +247,6 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     }
     TRACE_LINE(this, DISTRIBUTION_INFO, TraceEvent("::CONNECT END", m_server.lastConnectTime, this));
     return schemaResult == CORVANE_SUCCESS_WITH_INFO ? schemaResult : logonResult;
-}
-
-void Connection::requireCompleteClientInfo() const {
-    if (m_clientInfo.hasAllocationFailed()) {
-        throw_zemt_bad_allocation(__FILE__, __LINE__);
-    }
 }
 
 bool Connection::setRequestedIsolation() {

@@ -133,7 +133,7 @@ std::uint64_t Connection::getStatementRoutingBackoffTimerElapsedSeconds(const Ta
 
 bool Connection::isSecondarySessionFallbackPossible(std::int32_t id, MessageTypeEnum messageType, bool wasSent,
                                                     const ExecutionFlags& flags) const {
-    if (!m_secondarySessionFallback || m_writes.isInBranch() ||
+    if (!m_settings.secondarySessionFallback || m_writes.isInBranch() ||
         m_transaction.islastExecutedWriteTransactionMember(id) || (wasSent && m_transaction.isWriteTransaction()) ||
         getTransactionIsolation() != 1) {
         return false;

@@ -10,7 +10,6 @@
 namespace Corvane {
 namespace {
 
-using Communication::Protocol::DistributionMode;
 using Communication::Protocol::TopologyInformationPart;
 using InterfacesCommon::TracedCall;
 using ServerID = ServerSiteReplicaVolumeID;
@@ -235,32 +234,6 @@ Corvane_Retcode Connection::traceAndIgnoreBadTopology(PhysicalConnection& sessio
 
 Corvane_Retcode Connection::ignoreTopology(const char* reason, IgnoreTopologyEnum mode) {
     return m_settings.setIgnoreTopology(m_connectProperties, m_diag.errors, *this, reason, mode);
-}
-
-// ---- The distribution mode
-
-void Connection::updateDistributionMode(DistributionMode mode, int nodeCount, bool& forceReconnect) {
-    const TracedCall call(getTraceStreamer(), "Connection::updateDistributionMode", this);
-    TRACE_LINE(this, METHOD_DEBUG, "distributionMode=" << static_cast<std::int32_t>(mode));
-    if (mode < DistributionMode::OFF || mode > DistributionMode::ALL) {
-        mode = DistributionMode::OFF;
-    }
-    const DistributionMode current = m_settings.distributionMode;
-    if (mode == current) {
-        return;
-    }
-
-    const char* const name = ConnectProperties::DistributionModeToString(mode);
-    if (nodeCount != 1 && distributesConnections(mode) != distributesConnections(current)) {
-        TRACE_FORCED(this, DISTRIBUTION_ERROR,
-                     TraceEvent("::UPDATE DISTRIBUTION MODE", this)
-                         << zemtc::endl
-                         << "CHANGED FROM " << ConnectProperties::DistributionModeToString(current) << " TO " << name
-                         << " WITH " << nodeCount << " DISTRIBUTED NODES, FORCING RECONNECT");
-        forceReconnect = true;
-    }
-    m_connectProperties.put("distribution", name);
-    m_settings.distributionMode = mode;
 }
 
 // ---- Trace

@@ -1,11 +1,11 @@
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
 
+#include "Interfaces/Corvane/impl/connection/ConnectReply.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
-#include "protocol/ConnectOptionsPart.hpp"
 #include "protocol/RoutingParts.hpp"
 #include "zemt/sstream.hpp"
 
@@ -214,9 +214,8 @@ std::int32_t SessionOpening::logOn(const support::StopWatch& watch) {
 }
 
 std::int32_t SessionOpening::evaluateReply(const SessionLogon& logon) {
-    Connection::ConnectOptionsPart options(
-        logon.reply().FindPart(Communication::Protocol::PartKindEnum::CONNECTOPTIONS));
-    if (options.isValid() && !isSameDatabase(options)) {
+    ConnectReply reply(m_connection, *m_session, logon.reply());
+    if (reply.hasOptions() && !isSameDatabase(reply)) {
         return m_connection.getPrimaryConnection();
     }
 
@@ -236,7 +235,7 @@ std::int32_t SessionOpening::evaluateReply(const SessionLogon& logon) {
         return handleOpenConnectionGenericError(mismatch);
     }
 
-    join(options, logon, nodeCount);
+    join(reply);
     if (const zemtc::string refusal = passModes(); !refusal.empty()) {
         m_connection.physicalConnections().removeConnection(m_session->getClientConnectionID());
         return handleOpenConnectionGenericError(refusal.c_str());
@@ -252,10 +251,10 @@ std::int32_t SessionOpening::evaluateReply(const SessionLogon& logon) {
     return m_session->getClientConnectionID();
 }
 
-bool SessionOpening::isSameDatabase(Connection::ConnectOptionsPart& options) {
+bool SessionOpening::isSameDatabase(ConnectReply& reply) {
     const EncodedString& ofAnchor = m_connection.m_server.dbsid;
     EncodedString received(Connection::Encoding::CESU8, m_connection.getAllocator());
-    m_connection.setDBSIDFromConnectOptions(received, options);
+    reply.setDBSIDFromConnectOptions(received);
     TRACE_LINE(m_connection, SQL_INFO, "Received DBSID (Secondary Connection): " << received);
     if (received == ofAnchor) {
         return true;
@@ -279,11 +278,10 @@ const char* SessionOpening::checkLocation() {
     return reached.volumeID != m_target.volumeID ? "New routed connection has unexpected Volume ID" : nullptr;
 }
 
-void SessionOpening::join(Connection::ConnectOptionsPart& options, const SessionLogon& logon, int nodeCount) {
-    m_connection.requireCompleteClientInfo();
-    bool forceReconnect = false;
-    m_connection.evaluateConnectOptions(*m_session, options, nodeCount, forceReconnect, false);  // they may be missing
-    m_connection.setReattachTokenFromConnectReply(*m_session, logon.reply());
+void SessionOpening::join(ConnectReply& reply) {
+    m_connection.clientInfo().requireAllEntries();
+    reply.evaluateConnectOptions();  // they may be missing
+    reply.setReattachTokenFromConnectReply();
     TRACE_LINE(m_connection, SQL_INFO, "OK");
 
     if (m_session->isQSROrSMVRRouted()) {

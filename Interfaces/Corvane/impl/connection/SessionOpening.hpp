@@ -6,6 +6,7 @@
 
 namespace Corvane {
 
+class ConnectReply;
 class SessionLogon;
 
 /// One attempt to open a further session of a connection, for a statement that belongs on another server.
@@ -35,10 +36,10 @@ private:
     void traceEstablished() const;
     std::int32_t logOn(const support::StopWatch& watch);
     std::int32_t evaluateReply(const SessionLogon& logon);
-    bool isSameDatabase(Connection::ConnectOptionsPart& options);
+    bool isSameDatabase(ConnectReply& reply);
     /// Returns what is wrong with the server that was reached, or null.
     const char* checkLocation();
-    void join(Connection::ConnectOptionsPart& options, const SessionLogon& logon, int nodeCount);
+    void join(ConnectReply& reply);
     /// Returns why the server has refused the connection's modes; empty when it has not.
     zemtc::string passModes();
 

@@ -9,6 +9,7 @@
 #include "BasisClient/StringUtil.hpp"
 #include "interfaces-common/PropertyText.hpp"
 #include "zemt/string.hpp"
+#include "zemt/throw.hpp"
 
 namespace Corvane {
 namespace {
@@ -114,6 +115,12 @@ void ClientInfo::setForceRoutedSite(const char* value, long long length, Encodin
     const auto site = static_cast<std::uint32_t>(std::strtoll(text.data(), nullptr, 10));
     if (site == 0 ? isPlainZero(text.data()) : site < NO_FORCED_SITE) {
         m_forcedRouteSite = static_cast<std::uint8_t>(site);
+    }
+}
+
+void ClientInfo::requireAllEntries() const {
+    if (m_allocationFailed) {
+        throw_zemt_bad_allocation(__FILE__, __LINE__);
     }
 }
 

@@ -66,6 +66,8 @@ public:
     /// Marks that an entry was lost for lack of memory, which the connection reports at its next use of the entries.
     void setAllocationFailed() noexcept { m_allocationFailed = true; }
     bool hasAllocationFailed() const noexcept { return m_allocationFailed; }
+    /// Throws `zemtc::bad_alloc` if that has happened.
+    void requireAllEntries() const;
 
     /// Whether setting `key` would overwrite the passport of the passport interface.
     bool isOverlappingSetPassport(const char* key) const;

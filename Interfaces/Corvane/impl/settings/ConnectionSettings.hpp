@@ -118,7 +118,9 @@ struct TransientSettings {
     bool implicitXAJoinOnPrepare = false;
     bool sessionContextOnSecondary = false;
     bool idlePingDuringRequest = false;
-    bool clientRoutingInfo = false;  ///< The server takes remarks on routing.
+    bool clientRoutingInfo = false;        ///< The server takes remarks on routing.
+    bool clientRoutingInfoEnabled = true;  ///< The application allows them.
+    bool secondarySessionFallback = true;  ///< A request may move from a lost further session to the primary one.
     bool disconnectSessionCookie = false;
     bool connectSqlSessionCookie = false;
     bool sessionReattach = false;
@@ -154,6 +156,8 @@ struct LastingSettings {
     bool isoTimestampOutput = false;
     bool lobSupportedDatabaseProcedure = false;
     bool staleParameterReexecute = true;
+    std::uint32_t clientSideEncryptionVersion = 3;       ///< Of its protocol; 0: the server has none.
+    std::int32_t clientSideEncryptionBatchSize = 10000;  ///< Rows, when a table is altered.
     bool currentSchemaFromServer = false;  ///< `currentSchema` is a name as it is stored, not as SQL writes it.
     bool zulmPropertiesSet = false;        ///< Since the connect, the mode ORVIKZULM has asked for chopped blanks.
 };
