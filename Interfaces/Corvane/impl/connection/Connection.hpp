@@ -721,12 +721,19 @@ private:
     void closeLeftSessions();
     void takeSwitchedUser(const UserSwitch& request, bool hasNewCookie, bool hasNewName);
 
-    // ---- ConnectionRequests.cpp, ConnectionReconnect.cpp, ConnectionInternalSql.cpp
+    // ---- ConnectionRequests.cpp
 
     /// For `init`: forgets the running request, the cancel marks, the prefetch and the statement context.
     void clearRequestState() noexcept;
     /// `getPhysicalConnectionFromConnectionID` with the warning for a reconnect, and the error for no session.
     SessionPtr findSessionToExecute(std::int32_t& id, const ExecutionFlags& flags, Diagnostics& diagnostics);
+    /// Returns whether the application gets to see the error of a request with these flags.
+    bool isErrorReported(const ExecutionFlags& flags) const noexcept {
+        return !flags.has(ExecutionFlags::UNREPORTED) && m_runningExchanges <= 1;
+    }
+
+    // ---- ConnectionReconnect.cpp
+
     /// Only a connect that has succeeded is repeated: a refused password would lock its user.
     bool canReconnect() const noexcept;
 
@@ -740,10 +747,6 @@ private:
     void recordCommunicationError(const Runtime::Error& error) noexcept;
     void traceCommunicationError(const char* where);
     void forceDistribTraceOnCommError(const char* where, const char* why);
-    /// Returns whether the application gets to see the error of a request with these flags.
-    bool isErrorReported(const ExecutionFlags& flags) const noexcept {
-        return !flags.has(ExecutionFlags::UNREPORTED) && m_runningExchanges <= 1;
-    }
     // Tell the server at the next logon whether the application has noticed the loss.
     void trySetSilentReconnect();
     void trySetNonSilentReconnect();
@@ -764,7 +767,7 @@ private:
     void onTraceIdentityChanged() override { m_ownTracer.refreshTraceFilter(); }
     bool hasPassport() const override;
 
-    // ---- ConnectionTopology.cpp, ConnectionRouting.cpp, ConnectionSelect.cpp
+    // ---- ConnectionTopology.cpp
 
     Corvane_Retcode doUpdateTopology(PhysicalConnection& session,
                                      Communication::Protocol::TopologyInformationPart& part, int& nodeCount,
@@ -778,6 +781,8 @@ private:
     Corvane_Retcode ignoreTopology(const char* reason, IgnoreTopologyEnum mode);
     /// Takes the secondary sessions out that the server has closed, as far as no transaction needs them.
     void removeIdleDroppedSecondaryPconns(std::int32_t skippedID);
+
+    // ---- ConnectionRouting.cpp, ConnectionSelect.cpp
 
     bool isHintRoutingSupported() const noexcept {
         return m_settings.systemReplicationProtocolVersion != 0 || m_settings.smvrRoutingSupported;
@@ -794,32 +799,17 @@ private:
                                                   Diagnostics& diagnostics, bool fallBackToSibling);
     std::int32_t getOrOpenForcedConnection(const Target& target, std::uint8_t siteID, Diagnostics& diagnostics);
 
-    // ---- ConnectionTransaction.cpp, ConnectionXA.cpp, ConnectionSession.cpp, ConnectionObjects.cpp
+    // ---- ConnectionTransaction.cpp
 
     /// For `init`: forgets all of transaction and session state that belongs to one use of the connection.
     void clearTransactionState(const CloseSwitches& switches);
 
     void choosePrimaryForNextTransaction() override;
-    const char* getImplicitJoinStatusForTrace() const override;
     Tracer* getTransactionTracer() const override { return getTracer(); }
 
-    // Steps of reply processing.
+    /// A step of reply processing.
     Corvane_Retcode updateTransactionStatus(std::int32_t id, TransactionAction action, const ExecutionFlags& flags,
                                             Runtime::Error& error, Diagnostics& diagnostics, bool& mayRepeatRequest);
-    Corvane_Retcode processImplicitXASession(Communication::Protocol::MessageTypeEnum requestType,
-                                             const PhysicalConnection& session, Diagnostics& diagnostics,
-                                             const Communication::Protocol::ReplySegment& reply);
-    Corvane_Retcode updateSessionVariableCache(PhysicalConnection& session,
-                                               const Communication::Protocol::ReplySegment& reply,
-                                               Diagnostics& diagnostics);
-    /// `part` is the reply's STATEMENT CONTEXT, and may be a null view.
-    Corvane_Retcode updateStatementContextFromReply(PhysicalConnection& session,
-                                                    const Communication::Protocol::Part& part,
-                                                    const ExecutionFlags& flags, Diagnostics& diagnostics);
-    void dropDeferredStatements();
-    /// Brings a request that was built before the last reply up to date. It may move the packet's buffer.
-    Corvane_Retcode updateStatementContextInRequest(RequestPacket& request, Diagnostics& diagnostics);
-
     /// Has the record learn of sessions that have left without a word.
     void checkHolders() noexcept;
     Corvane_Retcode sendCommit();
@@ -849,16 +839,26 @@ private:
     std::int32_t joinToReadTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToWriteTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics);
 
-    struct BranchOperation;
-    bool takeToken(std::int32_t id, const Communication::Protocol::Part& part, Diagnostics& diagnostics);
+    // ---- ConnectionXA.cpp
+
+    const char* getImplicitJoinStatusForTrace() const override;
+    /// A step of reply processing.
+    Corvane_Retcode processImplicitXASession(Communication::Protocol::MessageTypeEnum requestType,
+                                             const PhysicalConnection& session, Diagnostics& diagnostics,
+                                             const Communication::Protocol::ReplySegment& reply);
     void completeImplicitJoin(std::int32_t id, const Diagnostics& diagnostics);
+    bool takeToken(std::int32_t id, const Communication::Protocol::Part& part, Diagnostics& diagnostics);
     void redirectCommit(const PhysicalConnection& session);
     Corvane_Retcode sendXAJoin(std::int32_t id, Diagnostics& diagnostics);
     bool reopenForJoin(std::int32_t& id, Diagnostics& diagnostics);
+
+    struct BranchOperation;
     bool checkXid(const Corvane_Xid* xid);
     Corvane_Retcode xopenExecute(const BranchOperation& operation, const Corvane_Xid* xid, std::int32_t flags = 0,
                                  bool onePhase = false);
     bool takeRecoveredXids(const ReplyPacket& reply, Corvane_XidList& list);
+
+    // ---- ConnectionSession.cpp
 
     /// Sends SET SCHEMA, if there is a schema to set. Keeps the warnings that the connection has.
     Corvane_Retcode setCurrentSchema(bool sendDuringReconnect);
@@ -873,9 +873,21 @@ private:
     Corvane_Retcode passModesTo(std::int32_t id);
     Corvane_Retcode changeMode(const char* sql, const SettingTarget& target, bool SessionModes::*mode, bool on);
 
+    // Steps of reply processing. `part` is the reply's STATEMENT CONTEXT, and may be a null view.
+    Corvane_Retcode updateSessionVariableCache(PhysicalConnection& session,
+                                               const Communication::Protocol::ReplySegment& reply,
+                                               Diagnostics& diagnostics);
+    Corvane_Retcode updateStatementContextFromReply(PhysicalConnection& session,
+                                                    const Communication::Protocol::Part& part,
+                                                    const ExecutionFlags& flags, Diagnostics& diagnostics);
+
+    /// Brings a request that was built before the last reply up to date. It may move the packet's buffer.
+    Corvane_Retcode updateStatementContextInRequest(RequestPacket& request, Diagnostics& diagnostics);
     bool makeRoomForStatementContext(RequestPacket& request, RequestSegment& segment,
                                      Communication::Protocol::Part& part, Diagnostics& diagnostics);
     Corvane_Retcode addStatementContextLate(RequestPacket& request, Diagnostics& diagnostics);
+
+    // ---- ConnectionObjects.cpp
 
     /// Leaves the diagnostics alone, and throws `zemtc::bad_alloc`.
     template <class Kind>
@@ -885,6 +897,7 @@ private:
     void notifyStatementsOfRollback();
     /// Forgets the cached statements, the deferred drops and the kept large objects.
     void forgetServerObjects();
+    void dropDeferredStatements();
     bool enqueueLazyDropStatement(const StatementID& id);
     /// When `diagnostics` say that the further session `id` was given up, has another one take its place, and returns
     /// whether that has gone well. The error is cleared then.
