@@ -86,7 +86,8 @@ inline constexpr CloseSwitches IMPLICIT{};
 /// Made and destroyed by an `Environment`. One thread at a time uses it, under `lock`; only `cancel` and `abort` come
 /// from other threads. Failures are reported in the diagnostics: the connection's own, unless others are passed.
 ///
-/// Sessions are named by their client connection id, which is never 0 and never used twice.
+/// Sessions are named by their client connection id, which is never 0 and never used twice. Where a function returns an
+/// id, 0 says that there is no such session. Where one takes an id for a request, 0 is `PRIMARY_SESSION`.
 class Connection final : public RuntimeItem,
                          public ConnectionItem,
                          public PacketCache,
@@ -99,6 +100,9 @@ public:
     using Locations = zemtc::vector<zemtc::smart_ptr<Location>>;
     using SiteType = Communication::Protocol::SiteType;
     using SMVRRole = Communication::Protocol::SMVRRole;
+
+    /// In place of an id: the primary session, whichever it is. A request for it reconnects if there is none.
+    static constexpr std::int32_t PRIMARY_SESSION = 0;
 
     using RuntimeItem::getAllocator;
     using RuntimeItem::getTracer;
@@ -241,8 +245,9 @@ public:
     /// Returns the session that stands in for one with a secondary site or a replica.
     std::int32_t getPrimaryOrSourceSiblingConnection(SiteTypeReplicaRoleVolumeID target);
     std::int32_t getCoordinatorConnection(Diagnostics& diagnostics);
-    /// Returns the primary session, joined to the transaction. If that was `lostConnectionID`, the anchor takes over.
-    std::int32_t getOrUpdatePrimaryConnection(std::int32_t lostConnectionID, Diagnostics& diagnostics);
+    /// Joins the primary session to the transaction, and returns as `joinToCurrentTransaction` does. If that session
+    /// was `lostConnectionID`, the anchor takes over.
+    std::optional<std::int32_t> getOrUpdatePrimaryConnection(std::int32_t lostConnectionID, Diagnostics& diagnostics);
 
     // ---- ConnectionClose.cpp
 
@@ -270,14 +275,14 @@ public:
     Corvane_Retcode getRequestPacket(RequestPacket& request, Diagnostics& diagnostics, std::uint32_t size = 0);
     void releasePacket(Communication::Protocol::RawPacket* buffer, std::uint32_t size) override;
 
-    /// Starts a request for the session `id` and returns its segment, or a null view with the error. The id 0 becomes
-    /// that of the primary session, for which it may reconnect: call it before reading settings or converting values.
+    /// Starts a request for the session `id` and returns its segment, or a null view with the error. `PRIMARY_SESSION`
+    /// becomes its id, for which it may reconnect: call it before reading settings or converting values.
     RequestSegment beginRequest(RequestPacket& request, std::int32_t& id, const RequestHead& head,
                                 Diagnostics& diagnostics);
 
-    /// Sends a request and processes its reply; the id 0 stands for the primary session. CORVANE_OK says only that a
-    /// reply has come: an ordinary SQL error is in `diagnostics`. With `allowSessionFallback` a lost session that is
-    /// not the anchor may be given up alone. `requestTimeout` is milliseconds, 0 for the communication time-out.
+    /// Sends a request and processes its reply. CORVANE_OK says only that a reply has come: an ordinary SQL error is in
+    /// `diagnostics`. With `allowSessionFallback` a lost session that is not the anchor may be given up alone.
+    /// `requestTimeout` is milliseconds, 0 for the communication time-out.
     Corvane_Retcode vexaexecute(std::int32_t id, RequestPacket& request, ReplyPacket& reply,
                                 const ExecutionFlags& flags, Diagnostics& diagnostics, bool sendDuringReconnect = false,
                                 bool allowSessionFallback = false, std::uint32_t requestTimeout = 0);
@@ -303,8 +308,7 @@ public:
                            head.allowSessionFallback, head.requestTimeout);
     }
 
-    /// Returns the session, or an empty pointer. The id 0 becomes that of the primary session, after a reconnect if
-    /// there is none.
+    /// Returns the session, or an empty pointer. `PRIMARY_SESSION` becomes its id, after a reconnect if there is none.
     SessionPtr getPhysicalConnectionFromConnectionID(std::int32_t& id, bool& reconnected);
     const StatementContextInfo& statementContext() const noexcept { return m_statementContext; }
 
@@ -455,32 +459,34 @@ public:
     /// Adds a remark if they are collected.
     void addRoutingRemark(Communication::Protocol::ClientRoutingInfoDescriptionType type, const char* text);
 
-    /// Returns the session of statements without a target. Outside a transaction it chooses one if there is none; 0
-    /// when that is not possible.
+    /// Returns the session of statements without a target. Outside a transaction it chooses one if there is none.
+    /// Without any it returns 0, so that a request for what it returns reconnects.
     std::int32_t getPrimaryConnection() override;
     /// Collects an outstanding prefetch, and returns whether the primary session has changed. `id` may be 0.
     bool updatePrimaryConnection(std::int32_t id);
     /// Under auto-commit, the session on which a statement was prepared again becomes the primary one.
     void updatePrimaryConnectIDIfNecessaryAfterReprepare(std::int32_t id);
 
-    // ---- ConnectionSelect.cpp: the choice of a session for a statement
+    // ---- ConnectionSelect.cpp: the choice of a session for a statement. Each returns nothing after a failure, which
+    // the diagnostics tell, and `PRIMARY_SESSION` when a reconnect has to come first.
 
     /// A statement's position in its targets before its first execution.
     static constexpr std::uint32_t NO_LOCATION_INDEX = 0xFFFFFFFF;
 
-    /// Returns the session with `target`, opened if need be and joined to the transaction, or one to fall back to. A
-    /// failed open leaves no error; a failed join gives 0 and does.
-    std::int32_t selectPhysicalConnection(const Target& target, bool isUpdateCommand, Diagnostics& diagnostics);
+    /// Returns the session with `target`, opened if need be and joined to the transaction, or one to fall back to. Only
+    /// the join may fail.
+    std::optional<std::int32_t> selectPhysicalConnection(const Target& target, bool isUpdateCommand,
+                                                         Diagnostics& diagnostics);
     /// The same for one of `targets`, as the property "partitionSelectStrategy" says. The statement keeps
     /// `locationIndex` between its executions.
-    std::int32_t selectPhysicalConnection(const Targets& targets, std::uint32_t& locationIndex, bool isUpdateCommand,
-                                          Diagnostics& diagnostics);
-    /// Sets `ids` to the sessions for all of `targets`, in one distributed transaction when there are several. After
-    /// false, `ids` is empty.
+    std::optional<std::int32_t> selectPhysicalConnection(const Targets& targets, std::uint32_t& locationIndex,
+                                                         bool isUpdateCommand, Diagnostics& diagnostics);
+    /// Sets `ids` to the sessions for all of `targets`, in one distributed transaction when there are several, or to
+    /// `PRIMARY_SESSION` alone. After a failure, `ids` is empty.
     bool getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const Targets& targets, bool isUpdateCommand,
                                    Diagnostics& diagnostics);
-    /// Returns a session on that site with the volume of the primary session, or 0 with an error.
-    std::int32_t selectPhysicalConnectionForceRouted(Diagnostics& diagnostics, std::uint8_t siteID);
+    /// Returns a session on that site with the volume of the primary session.
+    std::optional<std::int32_t> selectPhysicalConnectionForceRouted(Diagnostics& diagnostics, std::uint8_t siteID);
 
     // ---- ConnectionTransaction.cpp: commit, rollback, joins
 
@@ -503,9 +509,11 @@ public:
     /// Records the error by which the application is told of a loss. Returns CORVANE_NOT_OK.
     Corvane_Retcode reportLostWrites(Diagnostics& diagnostics);
 
-    /// Makes a session a member of the transaction, before a command is sent on it. Returns the id to use, which is
-    /// another one when the session had to be opened anew, or 0 with an error. Throws as `Transaction` does.
-    std::int32_t joinToCurrentTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics);
+    /// Makes a session a member of the transaction, before a command is sent on it. Returns the id to use: another one
+    /// when the session had to be opened anew, `PRIMARY_SESSION` when it must not write, and nothing after a failure,
+    /// which `diagnostics` tell. Throws as `Transaction` does.
+    std::optional<std::int32_t> joinToCurrentTransaction(std::int32_t id, bool isForWriteCommand,
+                                                         Diagnostics& diagnostics);
 
     /// Returns what `operation` returns. An exception gives CORVANE_NOT_OK and its error, which for a broken rule of
     /// `Transaction` is that of an invalid transaction state.
@@ -789,15 +797,16 @@ private:
     }
     void remarkOnRefusedHintRoute(const RouteKind& route);
     // The strategies. With `fallBackToSibling` a hint route gives way to its sibling.
-    std::int32_t selectPhysicalConnectionRoundRobin(const Targets& targets, std::uint32_t& locationIndex,
-                                                    bool isUpdateCommand, Diagnostics& diagnostics,
-                                                    bool fallBackToSibling);
-    std::int32_t selectPhysicalConnectionSelectOne(const Targets& targets, std::uint32_t& locationIndex,
-                                                   bool isUpdateCommand, Diagnostics& diagnostics,
-                                                   bool fallBackToSibling);
-    std::int32_t selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
-                                                  Diagnostics& diagnostics, bool fallBackToSibling);
-    std::int32_t getOrOpenForcedConnection(const Target& target, std::uint8_t siteID, Diagnostics& diagnostics);
+    std::optional<std::int32_t> selectPhysicalConnectionRoundRobin(const Targets& targets, std::uint32_t& locationIndex,
+                                                                   bool isUpdateCommand, Diagnostics& diagnostics,
+                                                                   bool fallBackToSibling);
+    std::optional<std::int32_t> selectPhysicalConnectionSelectOne(const Targets& targets, std::uint32_t& locationIndex,
+                                                                  bool isUpdateCommand, Diagnostics& diagnostics,
+                                                                  bool fallBackToSibling);
+    std::optional<std::int32_t> selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
+                                                                 Diagnostics& diagnostics, bool fallBackToSibling);
+    std::optional<std::int32_t> getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
+                                                          Diagnostics& diagnostics);
 
     // ---- ConnectionTransaction.cpp
 
@@ -837,7 +846,8 @@ private:
     }
     std::int32_t startTransaction(std::int32_t id, bool isForWriteCommand);
     std::int32_t joinToReadTransaction(std::int32_t id, bool isForWriteCommand);
-    std::int32_t joinToWriteTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics);
+    std::optional<std::int32_t> joinToWriteTransaction(std::int32_t id, bool isForWriteCommand,
+                                                       Diagnostics& diagnostics);
 
     // ---- ConnectionXA.cpp
 

@@ -63,11 +63,11 @@ Corvane_Retcode Connection::executeSqlInternalOnOpenSessions(std::string_view sq
     const TracedCall call(getTraceStreamer(), "Connection::executeSqlInternalOnOpenSessions", this);
     if (m_physicalConnections.empty()) {
         // As any request for the primary session, this one replaces a lost session or says why it can't.
-        return call.returns(excludedConnectionID == 0 ? executeSqlInternal(sql, 0, sendDuringReconnect)
+        return call.returns(excludedConnectionID == 0 ? executeSqlInternal(sql, PRIMARY_SESSION, sendDuringReconnect)
                                                       : CORVANE_NOT_OK);
     }
     Corvane_Retcode result = CORVANE_OK;
-    for (std::int32_t id : idsOf(m_physicalConnections, getAllocator())) {
+    for (const std::int32_t id : idsOf(m_physicalConnections, getAllocator())) {
         const bool isPrimary = id == getPrimaryConnection();
         const PhysicalConnection* const session = m_physicalConnections.find(id);
         if (id == excludedConnectionID || m_physicalConnections.isRetired(id) ||
@@ -75,12 +75,12 @@ Corvane_Retcode Connection::executeSqlInternalOnOpenSessions(std::string_view sq
             (skipRoutedSessions && !isPrimary && session->isQSROrSMVRRouted())) {
             continue;
         }
-        if (!isPrimary && !isOutsideTransaction(id)) {
-            id = joinToCurrentTransaction(id, true, m_diag);
-        }
-        const Corvane_Retcode executed = id != 0 ? executeSqlInternal(sql, id, sendDuringReconnect) : CORVANE_NOT_OK;
+        const std::optional<std::int32_t> joined =
+            isPrimary || isOutsideTransaction(id) ? id : joinToCurrentTransaction(id, true, m_diag);
+        const Corvane_Retcode executed =
+            joined ? executeSqlInternal(sql, *joined, sendDuringReconnect) : CORVANE_NOT_OK;
         if (!succeeded(executed)) {
-            if (fallBackAfterDrop("Connection::executeSqlInternalOnOpenSessions", id, m_diag)) {
+            if (fallBackAfterDrop("Connection::executeSqlInternalOnOpenSessions", joined.value_or(id), m_diag)) {
                 continue;  // a session that is gone needs no setting
             }
             return call.returns(CORVANE_NOT_OK);

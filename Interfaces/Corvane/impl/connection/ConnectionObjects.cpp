@@ -246,7 +246,7 @@ bool Connection::fallBackAfterDrop(const char* operation, std::int32_t id, Diagn
         this, DISTRIBUTION_ERROR,
         "::SECONDARY SESSION FALLBACK TO PRIMARY/ANCHOR - " << operation << ' ' << InterfacesCommon::currenttime);
     diagnostics.dropOrDowngradeErrors();
-    return getOrUpdatePrimaryConnection(id, diagnostics) != 0;
+    return getOrUpdatePrimaryConnection(id, diagnostics).has_value();
 }
 
 }  // namespace Corvane

@@ -5,6 +5,7 @@
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/IdlePing.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
+#include "Interfaces/Corvane/impl/connection/TracedChoice.hpp"
 #include "Interfaces/Corvane/impl/runtime/Factory.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -91,7 +92,7 @@ std::int32_t Connection::getPrimaryOrSourceSiblingConnection(Target target) {
         const std::int32_t id = getOrOpenConnection(routeTo(target).sibling(), opening);
         m_diag.takeWarningsOf(opening);
         if (id != 0) {
-            return call.returns(joinToCurrentTransaction(id, false, m_diag));
+            return call.returns(joinToCurrentTransaction(id, false, m_diag).value_or(0));
         }
     }
     return call.returns(getPrimaryConnection());
@@ -108,12 +109,13 @@ std::int32_t Connection::getCoordinatorConnection(Diagnostics& diagnostics) {
     return call.returns(getOrOpenConnection(coordinator, diagnostics));
 }
 
-std::int32_t Connection::getOrUpdatePrimaryConnection(std::int32_t lostConnectionID, Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::getOrUpdatePrimaryConnection(std::int32_t lostConnectionID,
+                                                                     Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::getOrUpdatePrimaryConnection", this);
     if (lostConnectionID == m_transaction.primaryConnectionId()) {
         updatePrimaryConnection(m_physicalConnections.getAnchorConnectionID());
     }
-    return call.returns(joinToCurrentTransaction(m_transaction.primaryConnectionId(), false, diagnostics));
+    return tracedChoice(call, joinToCurrentTransaction(m_transaction.primaryConnectionId(), false, diagnostics));
 }
 
 // ---- For the anchor and further sessions alike

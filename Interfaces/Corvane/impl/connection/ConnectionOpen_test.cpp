@@ -86,7 +86,7 @@ TEST_F(OpenTest, OpensOneSessionForEachTargetAndClosesThemAll) {
     const std::int32_t anchor = connection.getPrimaryConnection();
     EXPECT_EQ(connection.getCoordinatorConnection(connection.diagnostics()), anchor);
 
-    const std::int32_t id = connection.selectPhysicalConnection(WORKER, false, connection.diagnostics());
+    const std::int32_t id = connection.selectPhysicalConnection(WORKER, false, connection.diagnostics()).value_or(0);
     ASSERT_THAT(id, AllOf(Ne(0), Ne(anchor)));
     const std::size_t allocations = runtime.allocator.allocations();
     EXPECT_EQ(connection.selectPhysicalConnection(WORKER, false, connection.diagnostics()), id);
@@ -320,7 +320,7 @@ TEST_F(OpenTest, ConcurrentConnectionsShareOneTopology) {
         for (int round = 0; round < 5; ++round) {
             ASSERT_EQ(connect(*own, server.address(), {{"distribution", "ALL"}, {"siteType", "PRIMARY"}}), CORVANE_OK)
                 << errorOf(*own);
-            const std::int32_t id = own->selectPhysicalConnection(WORKER, false, own->diagnostics());
+            const std::int32_t id = own->selectPhysicalConnection(WORKER, false, own->diagnostics()).value_or(0);
             EXPECT_EQ(own->sessions().find(id)->getLocation()->hostPort().port, worker.port());
         }
     });

@@ -65,7 +65,7 @@ void Connection::releasePacket(Communication::Protocol::RawPacket* buffer, std::
 
 Connection::SessionPtr Connection::getPhysicalConnectionFromConnectionID(std::int32_t& id, bool& reconnected) {
     reconnected = false;
-    if (id != 0) [[likely]] {
+    if (id != PRIMARY_SESSION) [[likely]] {
         return m_physicalConnections.getConnection(id);
     }
     id = getPrimaryConnection();
@@ -99,7 +99,7 @@ RequestSegment Connection::beginRequest(RequestPacket& request, std::int32_t& id
                                         Diagnostics& diagnostics) {
     RequestSegment segment;
     guardTransaction(diagnostics, [&] {
-        if ((id == 0 && !findSessionToExecute(id, head.flags, diagnostics)) ||
+        if ((id == PRIMARY_SESSION && !findSessionToExecute(id, head.flags, diagnostics)) ||
             getRequestPacket(request, diagnostics, head.packetSize) != CORVANE_OK) {
             return CORVANE_NOT_OK;
         }

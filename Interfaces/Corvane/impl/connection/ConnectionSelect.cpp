@@ -1,6 +1,7 @@
 #include <iterator>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/TracedChoice.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "protocol/RoutingParts.hpp"
 #include "zemt/ext/buffer_stream.hpp"
@@ -25,8 +26,8 @@ ServerID serverOf(const PhysicalConnectionSet& sessions, std::int32_t id) {
 
 // ---- One target
 
-std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isUpdateCommand,
-                                                  Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::selectPhysicalConnection(const Target& target, bool isUpdateCommand,
+                                                                 Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnection", this);
     TRACE_LINE(this, METHOD_DEBUG,
                "siteTypeReplicaRoleVolumeId=" << target << zemtc::endl
@@ -42,7 +43,7 @@ std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isU
     }
 
     if (const std::int32_t id = getOrOpenConnection(target, diagnostics); id != 0) {
-        return call.returns(joinToCurrentTransaction(id, isUpdateCommand, diagnostics));
+        return tracedChoice(call, joinToCurrentTransaction(id, isUpdateCommand, diagnostics));
     }
     if (zemtc::ostream* const stream = traceStream(this, Channel::DISTRIBUTION_INFO)) {
         *stream << "NOT ROUTING: getOrOpenConnection FAILED trying to route to " << target << zemtc::endl;
@@ -53,8 +54,8 @@ std::int32_t Connection::selectPhysicalConnection(const Target& target, bool isU
 
 // ---- One of several targets
 
-std::int32_t Connection::selectPhysicalConnection(const Targets& targets, std::uint32_t& locationIndex,
-                                                  bool isUpdateCommand, Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::selectPhysicalConnection(const Targets& targets, std::uint32_t& locationIndex,
+                                                                 bool isUpdateCommand, Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnection", this);
     TRACE_LINE(this, METHOD_DEBUG,
                "locationIndex=" << locationIndex << zemtc::endl
@@ -73,12 +74,13 @@ std::int32_t Connection::selectPhysicalConnection(const Targets& targets, std::u
     }
     switch (m_settings.partitionSelectStrategy) {
     case PartitionSelectStrategy::RoundRobin:
-        return call.returns(
-            selectPhysicalConnectionRoundRobin(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+        return tracedChoice(
+            call, selectPhysicalConnectionRoundRobin(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
     case PartitionSelectStrategy::SelectOne:
-        return call.returns(
-            selectPhysicalConnectionSelectOne(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
-    default: return call.returns(selectPhysicalConnectionFirstFit(targets, isUpdateCommand, diagnostics, fallBack));
+        return tracedChoice(
+            call, selectPhysicalConnectionSelectOne(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+    default:
+        return tracedChoice(call, selectPhysicalConnectionFirstFit(targets, isUpdateCommand, diagnostics, fallBack));
     }
 }
 
@@ -92,9 +94,11 @@ void Connection::remarkOnRefusedHintRoute(const RouteKind& route) {
     }
 }
 
-std::int32_t Connection::selectPhysicalConnectionRoundRobin(const Targets& targets, std::uint32_t& locationIndex,
-                                                            bool isUpdateCommand, Diagnostics& diagnostics,
-                                                            bool fallBackToSibling) {
+std::optional<std::int32_t> Connection::selectPhysicalConnectionRoundRobin(const Targets& targets,
+                                                                           std::uint32_t& locationIndex,
+                                                                           bool isUpdateCommand,
+                                                                           Diagnostics& diagnostics,
+                                                                           bool fallBackToSibling) {
     std::uint32_t index = locationIndex < targets.size() ? locationIndex : 0;
     if (locationIndex == NO_LOCATION_INDEX) {
         nextRandomLocationIndex(index, targets);
@@ -111,9 +115,11 @@ std::int32_t Connection::selectPhysicalConnectionRoundRobin(const Targets& targe
     return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
 }
 
-std::int32_t Connection::selectPhysicalConnectionSelectOne(const Targets& targets, std::uint32_t& locationIndex,
-                                                           bool isUpdateCommand, Diagnostics& diagnostics,
-                                                           bool fallBackToSibling) {
+std::optional<std::int32_t> Connection::selectPhysicalConnectionSelectOne(const Targets& targets,
+                                                                          std::uint32_t& locationIndex,
+                                                                          bool isUpdateCommand,
+                                                                          Diagnostics& diagnostics,
+                                                                          bool fallBackToSibling) {
     if (locationIndex >= targets.size()) {
         nextRandomLocationIndex(locationIndex, targets);
     }
@@ -127,8 +133,9 @@ std::int32_t Connection::selectPhysicalConnectionSelectOne(const Targets& target
     return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
 }
 
-std::int32_t Connection::selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
-                                                          Diagnostics& diagnostics, bool fallBackToSibling) {
+std::optional<std::int32_t> Connection::selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
+                                                                         Diagnostics& diagnostics,
+                                                                         bool fallBackToSibling) {
     for (const Target& entry : targets) {
         const Target target = candidate(*this, entry, fallBackToSibling);
         if (m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target) != 0) {
@@ -165,55 +172,58 @@ bool Connection::getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, const 
     }
 
     receiveAndCachePrefetchReplyBeforeChangeTxn();
-    const auto add = [&](const Target& target) {
-        const std::int32_t id = selectPhysicalConnection(target, isUpdateCommand, diagnostics);
-        ids.insert(id);
-        return id != 0;
-    };
-    // The first session starts the transaction that the others join.
-    const bool complete =
-        add(*targets.begin()) &&
-        (targets.size() == 1 || m_transaction.isDistributed() || mustStayLocal() || succeeded(xaStart(diagnostics))) &&
-        std::all_of(std::next(targets.begin()), targets.end(), add);
-    if (!complete) {
-        ids.clear();
+    for (const Target& target : targets) {
+        const std::optional<std::int32_t> id = selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        if (id == PRIMARY_SESSION) {  // the others are lost with it
+            ids.clear();
+            ids.insert(PRIMARY_SESSION);
+            return call.returns(true);
+        }
+        // The first session starts the transaction that the others join.
+        const bool mustStart = ids.empty() && targets.size() > 1 && !m_transaction.isDistributed() && !mustStayLocal();
+        if (!id || (mustStart && !succeeded(xaStart(diagnostics)))) {
+            ids.clear();
+            return call.returns(false);
+        }
+        ids.insert(*id);
     }
-    return call.returns(complete);
+    return call.returns(true);
 }
 
 // ---- A site that the application forces
 
-std::int32_t Connection::selectPhysicalConnectionForceRouted(Diagnostics& diagnostics, std::uint8_t siteID) {
+std::optional<std::int32_t> Connection::selectPhysicalConnectionForceRouted(Diagnostics& diagnostics,
+                                                                            std::uint8_t siteID) {
     const TracedCall call(getTraceStreamer(), "Connection::selectPhysicalConnectionForceRouted", this);
     const std::uint32_t site = siteID;
     TRACE_LINE(this, METHOD_DEBUG, "siteId=" << site);
     TRACE_LINE(this, DISTRIBUTION_WARNING, "ATTEMPTING TO FORCE ROUTE TO SITE ID: " << site);
     if (!canDoForceRoute()) {
         diagnostics.errors.setRuntimeError(*this, getForceRoutedErrorCode());
-        return call.returns(0);
+        return tracedChoice(call, std::nullopt);
     }
     const SystemInfo::SiteMap& sites = m_systemInfo.siteTypeBySiteID();
     TRACE_LINE(this, DISTRIBUTION_WARNING, "SITE ID TO SITE TYPE MAP: " << sites);
     if (sites.find(siteID) == sites.end()) {
         diagnostics.errors.setRuntimeError(*this, ErrorCode::ForceRoutingInvalidSite);
-        return call.returns(0);
+        return tracedChoice(call, std::nullopt);
     }
 
     const std::uint32_t volume = serverOf(m_physicalConnections, getPrimaryConnection()).volume();
     const Target target = Target::getSiteTypeReplicaRoleVolumeID(ServerID(site << 24 | volume), m_systemInfo);
-    const std::int32_t id =
+    const std::optional<std::int32_t> id =
         routeTo(target).staysOnSite() ? getPrimaryConnection() : getOrOpenForcedConnection(target, siteID, diagnostics);
     TRACE_LINE(this, DISTRIBUTION_INFO,
                "  CONNECTION FOR FORCE ROUTED: " << zemtc::endl
                                                  << "  SITE ID       : " << site << zemtc::endl
                                                  << "  ROUTE DEST    : " << target << zemtc::endl
-                                                 << "  CONNECTION ID : " << id);
-    return call.returns(id);
+                                                 << "  CONNECTION ID : " << id.value_or(0));
+    return tracedChoice(call, id);
 }
 
 /// A session to fall back to won't do: it has to be on that very site.
-std::int32_t Connection::getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
-                                                   Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
+                                                                  Diagnostics& diagnostics) {
     std::int32_t id = m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target);
     if (id == 0) {
         id = openConnection(target, diagnostics, /*skipReadinessChecks=*/true);
@@ -225,7 +235,7 @@ std::int32_t Connection::getOrOpenForcedConnection(const Target& target, std::ui
     }
     if (serverOf(m_physicalConnections, id).site() != siteID) {
         diagnostics.errors.setRuntimeError(*this, ErrorCode::ForceRoutingInvalidSite);
-        return 0;
+        return std::nullopt;
     }
     return id;
 }

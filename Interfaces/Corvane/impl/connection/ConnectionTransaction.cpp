@@ -1,5 +1,6 @@
 // Commit and rollback, and what moves the transaction record: the join before a command, and the action of a reply.
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/TracedChoice.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ReplySegment.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
@@ -266,12 +267,13 @@ Corvane_Retcode Connection::reportLostWrites(Diagnostics& diagnostics) {
 
 // ---- Joins
 
-std::int32_t Connection::joinToCurrentTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::joinToCurrentTransaction(std::int32_t id, bool isForWriteCommand,
+                                                                 Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::joinToCurrentTransaction", this);
     traceJoin(call, id, isForWriteCommand);
     receiveAndCachePrefetchReplyBeforeChangeTxn();
     if (!checkForLostWrites(diagnostics)) {
-        return call.returns(0);
+        return tracedChoice(call, std::nullopt);
     }
     if (m_transaction.isHintRouted(id)) {
         TRACE_LINE(this, SQL_INFO, "SKIP ADDING QSR OR SMVR ROUTED CONNECTION " << id << " TO TRANSACTION");
@@ -281,17 +283,18 @@ std::int32_t Connection::joinToCurrentTransaction(std::int32_t id, bool isForWri
         return call.returns(id);  // its request fails; as the primary session it would make the connection start over
     }
     if (isOutsideTransaction(id)) {
-        return call.returns(isForWriteCommand ? 0 : id);  // no commit would reach what is written there
+        return call.returns(isForWriteCommand ? PRIMARY_SESSION : id);  // no commit would reach what is written there
     }
 
     TRACE_LINE(this, SQL_INFO, "ADD CONNECTION " << id << " TO TRANSACTION" << zemtc::endl << m_transaction);
     switch (m_transaction.status()) {
     case Transaction::Status::None: return call.returns(startTransaction(id, isForWriteCommand));
     case Transaction::Status::Read: return call.returns(joinToReadTransaction(id, isForWriteCommand));
-    case Transaction::Status::Write: return call.returns(joinToWriteTransaction(id, isForWriteCommand, diagnostics));
+    case Transaction::Status::Write:
+        return tracedChoice(call, joinToWriteTransaction(id, isForWriteCommand, diagnostics));
     }
     diagnostics.errors.setRuntimeError(*this, ErrorCode::InvalidTransactionState);
-    return call.returns(0);
+    return tracedChoice(call, std::nullopt);
 }
 
 std::int32_t Connection::startTransaction(std::int32_t id, bool isForWriteCommand) {
@@ -322,7 +325,8 @@ std::int32_t Connection::joinToReadTransaction(std::int32_t id, bool isForWriteC
     return call.returns(id);
 }
 
-std::int32_t Connection::joinToWriteTransaction(std::int32_t id, bool isForWriteCommand, Diagnostics& diagnostics) {
+std::optional<std::int32_t> Connection::joinToWriteTransaction(std::int32_t id, bool isForWriteCommand,
+                                                               Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::joinToWriteTransaction", this);
     traceJoin(call, id, isForWriteCommand);
     if (m_transaction.isWriteTransactionParticipant(id)) {
@@ -340,11 +344,11 @@ std::int32_t Connection::joinToWriteTransaction(std::int32_t id, bool isForWrite
 
     if (!m_transaction.isDistributed() && !succeeded(xaStart(diagnostics))) {
         TRACE_LINE(this, SQL_ERROR, "TRANSACTION: XASTART FAILED");
-        return call.returns(0);
+        return tracedChoice(call, std::nullopt);
     }
     if (!succeeded(xaJoin(id, diagnostics))) {
         TRACE_LINE(this, SQL_ERROR, "TRANSACTION: XAJOIN FAILED");
-        return call.returns(0);
+        return tracedChoice(call, std::nullopt);
     }
     TRACE_LINE(this, SQL_DEBUG, "TRANSACTION: XAJOIN OF " << id << zemtc::endl << m_transaction);
     return call.returns(id);

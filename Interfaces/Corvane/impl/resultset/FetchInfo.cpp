@@ -96,11 +96,12 @@ Corvane_Retcode FetchInfo::executeFetchCommand(std::int64_t fetchSize, ReplyPack
 }
 
 Corvane_Retcode FetchInfo::buildAndSend(std::int64_t fetchSize, ReplyPacket* reply) {
-    std::int32_t session = m_connection->joinToCurrentTransaction(m_resultSetID.connectionID, false, m_diag);
-    if (session == 0) {
+    std::int32_t session = m_resultSetID.connectionID;
+    const std::optional<std::int32_t> joined = m_connection->joinToCurrentTransaction(session, false, m_diag);
+    if (!joined) {
         return CORVANE_NOT_OK;
     }
-    if (session != m_resultSetID.connectionID) {  // the join has replaced a lost session, and the cursor went with that
+    if (joined != session) {  // the join has replaced a lost session, and the cursor went with that
         m_diag.errors.setRuntimeError(*this, ErrorCode::ResultSetLostByReconnect);
         return CORVANE_NOT_OK;
     }

@@ -105,19 +105,18 @@ bool Attempts::choose() {
     ++m_attempt;
     m_hasReprepared = false;
     m_connectionID = m_fixedID;
-    if (m_connectionID == 0) {
-        m_connectionID = selectSession();
-        if (m_statement.error()) {
+    if (m_fixedID == 0) {
+        const std::optional<std::int32_t> chosen = selectSession();
+        if (!chosen || m_statement.error()) {
             return false;
         }
-        if (m_connection.sessions().find(m_connectionID) == nullptr) {
-            m_connectionID = 0;  // the primary session is lost, and only this id brings a new one
-        }
+        // If it is the primary one that is lost, only this id brings a new one.
+        m_connectionID = m_connection.sessions().find(*chosen) != nullptr ? *chosen : Connection::PRIMARY_SESSION;
     }
     return m_kind == Kind::Direct || m_kind == Kind::Prepare || isContinuation() || findStatementID();
 }
 
-std::int32_t Attempts::selectSession() {
+std::optional<std::int32_t> Attempts::selectSession() {
     Diagnostics& diagnostics = m_statement.diagnostics();
     if (m_forcedSite != ClientInfo::NO_FORCED_SITE) {
         return m_connection.selectPhysicalConnectionForceRouted(diagnostics, m_forcedSite);
@@ -134,13 +133,13 @@ std::int32_t Attempts::selectSession() {
 }
 
 // A request that sends no bound values must not read any.
-std::int32_t Attempts::selectByRouting() {
+std::optional<std::int32_t> Attempts::selectByRouting() {
     return m_kind == Kind::Prepare || m_kind == Kind::ItabWrite
                ? m_parseInfo->selectPhysicalConnection(m_statement.diagnostics())
                : m_prepared->selectPhysicalConnection();
 }
 
-// A new primary session knows no statement, so for the id 0 it is the PREPARE that reconnects.
+// A new primary session knows no statement, so for `PRIMARY_SESSION` it is the PREPARE that reconnects.
 bool Attempts::findStatementID() {
     m_statementID = m_parseInfo->getStatementID(m_connectionID);
     if (m_statementID.connectionID != 0) [[likely]] {
@@ -267,7 +266,7 @@ bool Attempts::fallBackToPrimary() {
         m_connection, DISTRIBUTION_WARNING,
         "::FALLBACK TO PRIMARY/ANCHOR FROM CONNECTION " << m_connectionID << ' ' << InterfacesCommon::currenttime);
     diagnostics.dropOrDowngradeErrors();
-    m_fixedID = m_connection.getOrUpdatePrimaryConnection(m_connectionID, diagnostics);
+    m_fixedID = m_connection.getOrUpdatePrimaryConnection(m_connectionID, diagnostics).value_or(0);
     return !diagnostics.errors;
 }
 
@@ -286,7 +285,7 @@ bool Attempts::reroute(const ReplyPacket& reply) {
     diagnostics.dropOrDowngradeErrors();
     if (m_parseInfo->takeRouting(ReplyContents(reply))) {
         const ForceRerouteScope scope(m_connection);
-        m_fixedID = selectByRouting();
+        m_fixedID = selectByRouting().value_or(0);
         if (diagnostics.errors || m_fixedID != m_connectionID) {
             return !diagnostics.errors;
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "Interfaces/Corvane/impl/statement/StatementRequest.hpp"
 
@@ -39,7 +40,7 @@ public:
     /// For the other kinds. Unless it is being prepared for the first time, `parseInfo` is the statement's.
     Attempts(Kind kind, PreparedStatement& statement, ParseInfo& parseInfo, std::uint32_t timeout) noexcept;
 
-    /// Takes this session instead of choosing one; 0 undoes that.
+    /// Takes this session instead of choosing one. `Connection::PRIMARY_SESSION` undoes that.
     void stayOn(std::int32_t connectionID) noexcept { m_fixedID = connectionID; }
     /// The same for the session of an earlier request, after which the application may have ended the transaction:
     /// it joins the one that is open now. Returns false with the error. Throws as `Transaction` does.
@@ -90,8 +91,8 @@ public:
 private:
     bool isContinuation() const noexcept;
     bool choose();
-    std::int32_t selectSession();
-    std::int32_t selectByRouting();
+    std::optional<std::int32_t> selectSession();
+    std::optional<std::int32_t> selectByRouting();
     bool findStatementID();
     bool begin(StatementRequest& request);
     ExecutionFlags flags() const noexcept;
@@ -115,7 +116,7 @@ private:
     bool m_repeatsAfterLoss;
 
     int m_attempt = 0;
-    std::int32_t m_fixedID = 0;
+    std::int32_t m_fixedID = 0;  ///< 0 while the session is to be chosen.
     std::int32_t m_connectionID = 0;
     StatementID m_statementID;
     bool m_hasReprepared = false;

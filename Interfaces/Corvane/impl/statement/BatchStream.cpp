@@ -116,9 +116,9 @@ bool BatchStream::initializeRequest() {
     return call.returns(m_part.isValid());
 }
 
-// A new primary session knows no statement, so for the id 0 it is the PREPARE that reconnects.
+// A new primary session knows no statement, so for `PRIMARY_SESSION` it is the PREPARE that reconnects.
 bool BatchStream::findStatementID(StatementID& id, bool& hasReprepared) {
-    if (m_connectionID != 0 && m_connection.sessions().find(m_connectionID) == nullptr) {
+    if (m_connectionID != Connection::PRIMARY_SESSION && m_connection.sessions().find(m_connectionID) == nullptr) {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::SessionReconnected);
         return false;
     }

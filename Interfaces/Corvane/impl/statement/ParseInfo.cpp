@@ -293,7 +293,7 @@ auto ParseInfo::withLocations(const Use& use) {
     return result;
 }
 
-std::int32_t ParseInfo::selectPhysicalConnection(Diagnostics& diagnostics) {
+std::optional<std::int32_t> ParseInfo::selectPhysicalConnection(Diagnostics& diagnostics) {
     Connection& connection = getConnection();
     if (m_forcedSite != ClientInfo::NO_FORCED_SITE) {
         return connection.selectPhysicalConnectionForceRouted(diagnostics, m_forcedSite);
@@ -306,7 +306,7 @@ std::int32_t ParseInfo::selectPhysicalConnection(Diagnostics& diagnostics) {
     });
 }
 
-std::int32_t ParseInfo::selectPhysicalConnection(const Target& target, Diagnostics& diagnostics) {
+std::optional<std::int32_t> ParseInfo::selectPhysicalConnection(const Target& target, Diagnostics& diagnostics) {
     return getConnection().selectPhysicalConnection(target, isUpdateCommand(), diagnostics);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "Interfaces/Corvane/impl/connection/TextChanges.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ServerObjectID.hpp"
@@ -82,10 +83,9 @@ public:
         return target != nullptr ? std::optional(*target) : std::nullopt;
     }
 
-    /// Returns the session for an execution, joined to the transaction where that is due. 0 comes with an error, or
-    /// says that the primary session is lost.
-    std::int32_t selectPhysicalConnection(Diagnostics& diagnostics);
-    std::int32_t selectPhysicalConnection(const Target& target, Diagnostics& diagnostics);
+    /// Choose for an execution as the functions of `Connection` with these names do.
+    std::optional<std::int32_t> selectPhysicalConnection(Diagnostics& diagnostics);
+    std::optional<std::int32_t> selectPhysicalConnection(const Target& target, Diagnostics& diagnostics);
     bool getAllPhysicalConnections(zemtc::set<std::int32_t>& ids, Diagnostics& diagnostics);
 
 private:

@@ -258,7 +258,7 @@ BoundRow PreparedStatement::boundRow(std::uint32_t row) const noexcept {
     return {{m_bindings.data(), m_bindings.size()}, row, static_cast<long long>(m_bindingType)};
 }
 
-std::int32_t PreparedStatement::selectPhysicalConnection() {
+std::optional<std::int32_t> PreparedStatement::selectPhysicalConnection() {
     const std::optional<ParseInfo::Target> target = m_parseInfo->getForcedSite() == ClientInfo::NO_FORCED_SITE
                                                         ? m_parseInfo->computeSiteTypeReplicaRoleVolumeID(boundRow(0))
                                                         : std::nullopt;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "Interfaces/Corvane/impl/lob/ParameterLOBs.hpp"
 #include "Interfaces/Corvane/impl/statement/RowWriter.hpp"
@@ -115,7 +116,7 @@ public:
     /// Returns a row (from 0) of the bindings, which is good until the next binding.
     BoundRow boundRow(std::uint32_t row) const noexcept;
     /// Returns the session for the partition of the first row, or else as `ParseInfo::selectPhysicalConnection` does.
-    std::int32_t selectPhysicalConnection();
+    std::optional<std::int32_t> selectPhysicalConnection();
     /// Returns false, with the error, when an IN or INOUT parameter is not bound. To be called before any is read.
     bool checkInputsBound();
     /// Says how far the values of some bindings may reach. `isArray`: they are rows, one right after the other.

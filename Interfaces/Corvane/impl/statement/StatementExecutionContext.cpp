@@ -205,25 +205,25 @@ void StatementExecutionContext::createSingleHostBatchStream() {
     m_streamMode = Mode::SingleHost;
     ParseInfo& parseInfo = m_statement.parseInfo();
     Diagnostics& diagnostics = m_statement.diagnostics();
-    std::int32_t id = 0;
+    std::optional<std::int32_t> id;
     if (const std::optional<Target> target = parseInfo.computeSiteTypeReplicaRoleVolumeID(m_statement.boundRow(0))) {
         id = parseInfo.selectPhysicalConnection(*target, diagnostics);
         if (!checkTransaction()) {
             return;
         }
     }
-    if (id == 0) {
+    if (!id) {
         m_statement.resetDiagnostics();
         id = parseInfo.selectPhysicalConnection(diagnostics);
     }
-    addBatchStream(id);
+    addBatchStream(id.value_or(Connection::PRIMARY_SESSION));  // after an error nothing is sent on it
 }
 
 void StatementExecutionContext::createRoundRobinBatchStreams() {
     const TracedCall call(streamerOf(m_statement), "StatementExecutionContext::createRoundRobinBatchStreams", this);
     zemtc::set<std::int32_t> ids(m_statement.getAllocator());
     if (!m_statement.parseInfo().getAllPhysicalConnections(ids, m_statement.diagnostics())) {
-        ids.insert(0);  // without an error it is the primary session that is lost
+        ids.insert(Connection::PRIMARY_SESSION);  // nothing is sent on it
     }
     m_streamMode = ids.size() > 1 ? Mode::RoundRobin : Mode::SingleHost;
     for (const std::int32_t id : ids) {
@@ -238,7 +238,8 @@ BatchStream& StatementExecutionContext::addBatchStream(std::int32_t connectionID
     if (zemtc::ostream* const stream = call.getStream()) {
         *stream << "cid=" << connectionID << zemtc::endl;
     }
-    const std::int32_t id = m_connection.sessions().find(connectionID) != nullptr ? connectionID : 0;
+    const std::int32_t id =
+        m_connection.sessions().find(connectionID) != nullptr ? connectionID : Connection::PRIMARY_SESSION;
     m_streams.push_back(zemtc::make_auto<BatchStream>(m_statement.getAllocator(), m_statement, id,
                                                       m_streamMode == Mode::RoundRobin, m_timeout));
     return *m_streams.back();
@@ -285,21 +286,21 @@ BatchStream* StatementExecutionContext::getStreamForTarget() {
 // Returns the stream of the session that is chosen for the target, or else one to fall back to.
 BatchStream* StatementExecutionContext::openStream(const Target& target) {
     Diagnostics& diagnostics = m_statement.diagnostics();
-    std::int32_t id = 0;
+    std::optional<std::int32_t> id;
     if (m_connection.xaStartIfNotWriteTran(diagnostics) != CORVANE_NOT_OK && checkTransaction()) {
         id = m_statement.parseInfo().selectPhysicalConnection(target, diagnostics);
     }
     if (!checkTransaction() || (m_statement.error() && m_streams.empty())) {
         return nullptr;
     }
-    const PhysicalConnection* const session = m_statement.error() ? nullptr : m_connection.sessions().find(id);
+    const PhysicalConnection* const session = id && !m_statement.error() ? m_connection.sessions().find(*id) : nullptr;
     m_statement.resetDiagnostics();
     if (session == nullptr) {
-        return m_streams.empty() ? &addBatchStream(0) : &endTurn();
+        return m_streams.empty() ? &addBatchStream(Connection::PRIMARY_SESSION) : &endTurn();
     }
     BatchStream*& stream = m_streamsByTarget[session->getLocation()->routingTarget()];
     if (stream == nullptr) {
-        stream = &addBatchStream(id);
+        stream = &addBatchStream(*id);
     }
     return stream;
 }
