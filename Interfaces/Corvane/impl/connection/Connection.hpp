@@ -175,7 +175,8 @@ public:
     void* getTableTypes() const noexcept { return m_tableTypes; }
     void setTableTypes(void* types) noexcept { m_tableTypes = m_tableTypes != nullptr ? m_tableTypes : types; }
 
-    /// Closes the sockets of all sessions, without a word to the server.
+    /// Closes the sockets of all sessions, without a word to the server. The connection stays, and what it knows too, but
+    /// for the cookie if that isn't kept.
     void release(bool keepSessionCookie);
 
     // The microseconds that the running call has waited for the server, and that the server says it has worked. They
@@ -211,7 +212,7 @@ public:
                             Encoding encoding, const ConnectProperties& properties);
 
     /// Closes the connection after the session `failedConnectionID` (or 0) was lost. While the setting `reconnect` is
-    /// on, all that a reconnect needs stays.
+    /// on, all that a reconnect needs stays. It doesn't reconnect.
     void reset(std::int32_t failedConnectionID);
 
     /// Pings the primary session, or all if the client info asks for that. `timeout` is milliseconds, 0 for the usual.
@@ -668,7 +669,8 @@ private:
     /// The tracer of the connection and of all its items.
     void useTracer(Tracer* tracer) noexcept;
     void clearConnTracer() noexcept;
-    /// Puts the connection into its closed state. The sockets are closed already.
+    /// Forgets what belongs to a connect and its use, as far as `switches` say. It closes nothing: the sockets are closed
+    /// already.
     void init(const CloseSwitches& switches);
     /// The part of `init` that also suits a pooled connection, whose sessions stay open.
     void endUse(const CloseSwitches& switches);
