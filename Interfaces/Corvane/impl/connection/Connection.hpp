@@ -145,10 +145,11 @@ public:
     bool isConnectComplete() const noexcept { return m_isConnectComplete.load(std::memory_order_relaxed); }
     /// Whether direct executions are prepared first, in order to route them.
     bool isRouteDirectExecuteEnabled() const;
-    bool isServerSupportsClientRoutingInfo() const noexcept { return m_settings.clientRoutingInfo; }
     bool isServerSupportsDisconnectSessionCookie() const noexcept { return m_settings.disconnectSessionCookie; }
     bool isServerSupportsConnectSQLSessionCookie() const noexcept { return m_settings.connectSqlSessionCookie; }
     bool isDisconnectEnabled() const noexcept { return m_settings.sendDisconnect; }
+    /// Nothing calls this one yet.
+    bool isServerSupportsClientRoutingInfo() const noexcept { return m_settings.clientRoutingInfo; }
 
     /// Whether the property "ignoreServerWarnings" names the code.
     bool isIgnoredServerWarning(std::int32_t code) const noexcept;
@@ -175,8 +176,8 @@ public:
     void* getTableTypes() const noexcept { return m_tableTypes; }
     void setTableTypes(void* types) noexcept { m_tableTypes = m_tableTypes != nullptr ? m_tableTypes : types; }
 
-    /// Closes the sockets of all sessions, without a word to the server. The connection stays, and what it knows too, but
-    /// for the cookie if that isn't kept.
+    /// Closes the sockets of all sessions, without a word to the server. The connection stays, and what it knows too,
+    /// but for the cookie if that isn't kept.
     void release(bool keepSessionCookie);
 
     // The microseconds that the running call has waited for the server, and that the server says it has worked. They
@@ -380,7 +381,8 @@ public:
     /// property "siteType". `dbsid` may be null. This may close `session` and take it out of the set: hold a reference.
     Corvane_Retcode updateTopology(PhysicalConnection& session, const Communication::Protocol::ReplySegment& reply,
                                    int& nodeCount, const EncodedString* dbsid);
-    /// A bad topology is never reported by a later call: these two do nothing, and the first returns false.
+    /// A bad topology is never reported by a later call: these two do nothing, and the first returns false. Nothing
+    /// calls them yet.
     static bool checkBadTopologyAndSetError(bool /*isError*/, ConnectionItem& /*item*/, Diagnostics& /*diagnostics*/) {
         return false;
     }
@@ -408,6 +410,7 @@ public:
     RouteKind routeTo(const Target& target) const noexcept {
         return {m_physicalConnections.getAnchorSiteType(), m_physicalConnections.getAnchorSMVRRole(), target};
     }
+    // Nothing calls these six yet.
     bool isRoutedFromPrimaryToSecondary(Target target) const noexcept { return routeTo(target).isPrimaryToSecondary(); }
     bool isRoutedFromSecondaryToPrimary(Target target) const noexcept { return routeTo(target).isSecondaryToPrimary(); }
     bool isRoutedFromSMVRSourceToReplica(Target target) const noexcept { return routeTo(target).isSourceToReplica(); }
@@ -445,6 +448,7 @@ public:
     /// otherwise by `addStatementRoutingWarningRuntimeError`. The texts may be null.
     void setStatementRoutingWarning(Diagnostics& diagnostics, Target target, const char* reason);
     void setStatementRoutingReconnectedWarning(Diagnostics& diagnostics, const char* errorText);
+    /// Nothing calls this one yet.
     bool hasStatementRoutingWarning() const noexcept { return m_routing.hasWarning(); }
     /// Hands the pending warning over, if the application has asked for such, and then returns
     /// CORVANE_SUCCESS_WITH_INFO.
@@ -609,6 +613,7 @@ public:
     Corvane_Retcode setTransactionIsolationInternal(std::int32_t level, bool duringReconnect, bool setProperty,
                                                     std::int32_t excludedConnectionID);
     Corvane_Retcode setTransactionIsolationOnThePrimaryConnection(std::int32_t level, bool setProperty);
+    /// Nothing calls this one yet.
     Corvane_Retcode setDDLAutocommit(bool on) { return setDDLAutocommitInternal(on, 0, true); }
     Corvane_Retcode setDDLAutocommitInternal(bool on, std::int32_t excludedConnectionID, bool sendDuringReconnect);
     Corvane_Retcode setDDLAutocommitOnThePrimaryConnection(bool on);
@@ -669,8 +674,8 @@ private:
     /// The tracer of the connection and of all its items.
     void useTracer(Tracer* tracer) noexcept;
     void clearConnTracer() noexcept;
-    /// Forgets what belongs to a connect and its use, as far as `switches` say. It closes nothing: the sockets are closed
-    /// already.
+    /// Forgets what belongs to a connect and its use, as far as `switches` say. It closes nothing: the sockets are
+    /// closed already.
     void init(const CloseSwitches& switches);
     /// The part of `init` that also suits a pooled connection, whose sessions stay open.
     void endUse(const CloseSwitches& switches);
