@@ -500,7 +500,7 @@ Corvane_Retcode AnchorSearch::evaluateReply(const SessionLogon& logon) {
 
     std::int32_t nodeCount = 0;
     if (m_connection.updateTopology(*m_session, logon.reply(), nodeCount, &dbsid) != CORVANE_OK) {
-        m_connection.setVolumeZeroError(*m_session, m_errors);
+        reply.setVolumeZeroError(m_errors);
         return CORVANE_NOT_OK;
     }
     m_forceReconnect = false;

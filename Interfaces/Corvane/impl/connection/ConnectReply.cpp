@@ -104,6 +104,12 @@ void ConnectReply::setReattachTokenFromConnectReply() {
     }
 }
 
+void ConnectReply::setVolumeZeroError(Error& errors) const {
+    zemtc::string address(m_connection.getAllocator());
+    m_session.buildAddressInfoForError(address);
+    errors.setRuntimeError(m_connection, ErrorCode::ServerVolumeIdZero, address.c_str());
+}
+
 // ---- Of the anchor
 
 void AnchorReply::takeServerIdentity(ServerIdentity& server) {

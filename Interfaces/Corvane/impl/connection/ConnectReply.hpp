@@ -12,6 +12,7 @@ class Connection;
 class ConnectionSettings;
 class ConnectProperties;
 class EncodedString;
+class Error;
 class PhysicalConnection;
 struct LogonData;
 struct ServerIdentity;
@@ -29,6 +30,8 @@ public:
     /// Takes the session's id and its compression. Returns CORVANE_NOT_OK, without an error, when there are no options.
     Corvane_Retcode evaluateConnectOptions();
     void setReattachTokenFromConnectReply();
+    /// Records that the server has not told its place in the topology.
+    void setVolumeZeroError(Error& errors) const;
 
 protected:
     bool takeSessionOptions();

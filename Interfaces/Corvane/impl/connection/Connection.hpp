@@ -12,6 +12,7 @@
 #include "BasisClient/Synchronization/SystemMutex.hpp"
 #include "Interfaces/Corvane/Conversion/ConversionContext.hpp"
 #include "Interfaces/Corvane/impl/CSE/keys/UnsettledKeys.hpp"
+#include "Interfaces/Corvane/impl/connection/CloseSwitches.hpp"
 #include "Interfaces/Corvane/impl/connection/CommErrorState.hpp"
 #include "Interfaces/Corvane/impl/connection/ConnectionTracer.hpp"
 #include "Interfaces/Corvane/impl/connection/ExecutionRecord.hpp"
@@ -63,25 +64,6 @@ class Pinger;
 class PreparedStatement;
 class Statement;
 enum class TransactionAction : std::int32_t;
-
-/// How a connection is closed. Callers use one of the named values in `Close`.
-struct CloseSwitches {
-    bool commit = false;              ///< End the transaction with COMMIT, not with ROLLBACK.
-    bool skipServerRequests = false;  ///< Send nothing.
-    bool keepSession = false;         ///< Keep properties, credentials and cookie for a reconnect.
-    bool clearPrimary = false;        ///< Forget which session was the primary one.
-    bool byApplication = false;       ///< Only such a close leaves the sessions of a pooled connection open.
-};
-
-namespace Close {
-inline constexpr CloseSwitches BY_APPLICATION{.byApplication = true};
-inline constexpr CloseSwitches DISCONNECT{.skipServerRequests = true, .byApplication = true};
-inline constexpr CloseSwitches COMMIT_AND_RELEASE{.commit = true, .byApplication = true};
-inline constexpr CloseSwitches FOR_RECONNECT{.skipServerRequests = true, .keepSession = true, .clearPrimary = true};
-inline constexpr CloseSwitches AFTER_FAILURE{.skipServerRequests = true};
-/// Before a new connect, and in the destructor.
-inline constexpr CloseSwitches IMPLICIT{};
-}  // namespace Close
 
 /// Made and destroyed by an `Environment`. One thread at a time uses it, under `lock`; only `cancel` and `abort` come
 /// from other threads. Failures are reported in the diagnostics: the connection's own, unless others are passed.
@@ -713,7 +695,6 @@ private:
     bool openSession(PhysicalConnection& session, Diagnostics& diagnostics, const support::StopWatch& watch,
                      bool isAdditional);
     void startIdlePing(const SessionPtr& session);
-    void setVolumeZeroError(const PhysicalConnection& session, Error& errors);
 
     // ---- ConnectionClose.cpp
 
@@ -797,23 +778,11 @@ private:
     /// Takes the secondary sessions out that the server has closed, as far as no transaction needs them.
     void removeIdleDroppedSecondaryPconns(std::int32_t skippedID);
 
-    // ---- ConnectionRouting.cpp, ConnectionSelect.cpp
+    // ---- ConnectionRouting.cpp
 
     bool isHintRoutingSupported() const noexcept {
         return m_settings.systemReplicationProtocolVersion != 0 || m_settings.smvrRoutingSupported;
     }
-    void remarkOnRefusedHintRoute(const RouteKind& route);
-    // The strategies. With `fallBackToSibling` a hint route gives way to its sibling.
-    std::optional<std::int32_t> selectPhysicalConnectionRoundRobin(const Targets& targets, std::uint32_t& locationIndex,
-                                                                   bool isUpdateCommand, Diagnostics& diagnostics,
-                                                                   bool fallBackToSibling);
-    std::optional<std::int32_t> selectPhysicalConnectionSelectOne(const Targets& targets, std::uint32_t& locationIndex,
-                                                                  bool isUpdateCommand, Diagnostics& diagnostics,
-                                                                  bool fallBackToSibling);
-    std::optional<std::int32_t> selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
-                                                                 Diagnostics& diagnostics, bool fallBackToSibling);
-    std::optional<std::int32_t> getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
-                                                          Diagnostics& diagnostics);
 
     // ---- ConnectionTransaction.cpp
 
@@ -897,12 +866,6 @@ private:
     Corvane_Retcode updateStatementContextFromReply(PhysicalConnection& session,
                                                     const Communication::Protocol::Part& part,
                                                     const ExecutionFlags& flags, Diagnostics& diagnostics);
-
-    /// Brings a request that was built before the last reply up to date. It may move the packet's buffer.
-    Corvane_Retcode updateStatementContextInRequest(RequestPacket& request, Diagnostics& diagnostics);
-    bool makeRoomForStatementContext(RequestPacket& request, RequestSegment& segment,
-                                     Communication::Protocol::Part& part, Diagnostics& diagnostics);
-    Corvane_Retcode addStatementContextLate(RequestPacket& request, Diagnostics& diagnostics);
 
     // ---- ConnectionObjects.cpp
 
@@ -996,40 +959,6 @@ private:
     std::atomic<std::int32_t> m_lastClientConnectionID = 0;
     PhysicalConnectionSet m_physicalConnections{*this, this};
     ClientInfo m_clientInfo{&m_physicalConnections, getAllocator()};
-};
-
-/// Sets a mark of the connection's settings while it lives. Scopes don't nest: the first to end clears the mark.
-template <bool TransientSettings::*Mark>
-class SettingScope {
-public:
-    explicit SettingScope(Connection& connection) noexcept : m_settings(connection.settings()) {
-        m_settings.*Mark = true;
-    }
-    SettingScope(const SettingScope&) = delete;
-    SettingScope& operator=(const SettingScope&) = delete;
-    ~SettingScope() { m_settings.*Mark = false; }
-
-private:
-    TransientSettings& m_settings;
-};
-
-using ForceRerouteScope = SettingScope<&TransientSettings::forceRerouteScope>;
-using SetTransactionIsolationScope = SettingScope<&TransientSettings::setIsolationScope>;
-
-/// Adds the time that a step reports through `sink` to the running call, when the scope ends.
-class ServerTimeScope {
-public:
-    explicit ServerTimeScope(Connection& connection) noexcept : m_connection(connection) {}
-    ServerTimeScope(const ServerTimeScope&) = delete;
-    ServerTimeScope& operator=(const ServerTimeScope&) = delete;
-    ~ServerTimeScope() { m_connection.addServerTime(m_microseconds); }
-
-    /// Null when the call is not timed.
-    std::int64_t* sink() noexcept { return m_connection.settings().timing ? &m_microseconds : nullptr; }
-
-private:
-    Connection& m_connection;
-    std::int64_t m_microseconds = 0;
 };
 
 }  // namespace Corvane

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/ConnectionScopes.hpp"
 #include "Interfaces/Corvane/impl/connection/IdlePing.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
 #include "Interfaces/Corvane/impl/connection/TracedChoice.hpp"
@@ -158,12 +159,6 @@ void Connection::startIdlePing(const SessionPtr& session) {
     IdlePing* const ping = getRuntime().getFactory().createIdlePing(session, m_settings.idlePingInterval,
                                                                     m_settings.idlePingDuringRequest, allocator);
     m_environment->getIdleThread().addWork(zemtc::shared_ptr<Work>(ping, allocator));
-}
-
-void Connection::setVolumeZeroError(const PhysicalConnection& session, Error& errors) {
-    zemtc::string address(getAllocator());
-    session.buildAddressInfoForError(address);
-    errors.setRuntimeError(*this, ErrorCode::ServerVolumeIdZero, address.c_str());
 }
 
 }  // namespace Corvane

@@ -22,6 +22,101 @@ ServerID serverOf(const PhysicalConnectionSet& sessions, std::int32_t id) {
     return session != nullptr ? session->getLocation()->siteReplicaVolumeID() : ServerID();
 }
 
+// The strategies. With `fallBackToSibling` a hint route gives way to its sibling.
+
+std::optional<std::int32_t> selectPhysicalConnectionRoundRobin(Connection& connection,
+                                                               const Connection::Targets& targets,
+                                                               std::uint32_t& locationIndex, bool isUpdateCommand,
+                                                               Diagnostics& diagnostics, bool fallBackToSibling) {
+    std::uint32_t index = locationIndex < targets.size() ? locationIndex : 0;
+    if (locationIndex == Connection::NO_LOCATION_INDEX) {
+        connection.nextRandomLocationIndex(index, targets);
+    }
+    const Connection::Target target = candidate(connection, *std::next(targets.begin(), index), fallBackToSibling);
+    locationIndex = index + 1 < targets.size() ? index + 1 : 0;
+    if (targets.size() > 1) {
+        TRACE_LINE(connection, DISTRIBUTION_DEBUG,
+                   "SELECTING ROUND ROBIN PCONN FOR " << target << zemtc::endl
+                                                      << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
+                                                      << " PREV INDEX: " << index << ", NEXT INDEX: " << locationIndex
+                                                      << ')');
+    }
+    return connection.selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+}
+
+std::optional<std::int32_t> selectPhysicalConnectionSelectOne(Connection& connection,
+                                                              const Connection::Targets& targets,
+                                                              std::uint32_t& locationIndex, bool isUpdateCommand,
+                                                              Diagnostics& diagnostics, bool fallBackToSibling) {
+    if (locationIndex >= targets.size()) {
+        connection.nextRandomLocationIndex(locationIndex, targets);
+    }
+    const Connection::Target target =
+        candidate(connection, *std::next(targets.begin(), locationIndex), fallBackToSibling);
+    if (targets.size() > 1) {
+        TRACE_LINE(connection, DISTRIBUTION_DEBUG,
+                   "SELECTING ONE PCONN FOR " << target << zemtc::endl
+                                              << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
+                                              << " INDEX: " << locationIndex << ')');
+    }
+    return connection.selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+}
+
+std::optional<std::int32_t> selectPhysicalConnectionFirstFit(Connection& connection, const Connection::Targets& targets,
+                                                             bool isUpdateCommand, Diagnostics& diagnostics,
+                                                             bool fallBackToSibling) {
+    for (const Connection::Target& entry : targets) {
+        const Connection::Target target = candidate(connection, entry, fallBackToSibling);
+        if (connection.sessions().getConnectionBySiteTypeReplicaRoleVolumeID(target) != 0) {
+            return connection.selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        }
+    }
+    for (const Connection::Target& entry : targets) {
+        const Connection::Target target = candidate(connection, entry, fallBackToSibling);
+        const bool opened = connection.openConnection(target, diagnostics, /*skipReadinessChecks=*/false) != 0;
+        if (!opened) {
+            TRACE_FORCED(connection, DISTRIBUTION_ERROR,
+                         "ATTEMPT TO CREATE SECONDARY CONNECTION TO "
+                             << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
+        }
+        // An error that stayed would fail the next attempt, and start the back-off of a healthy server.
+        diagnostics.dropOrDowngradeErrors();
+        if (opened) {
+            return connection.selectPhysicalConnection(target, isUpdateCommand, diagnostics);
+        }
+    }
+    return connection.getPrimaryConnection();
+}
+
+void remarkOnRefusedHintRoute(Connection& connection, const RouteKind& route) {
+    const bool writing = connection.transaction().isWriteTransaction();
+    if (connection.collectsRoutingInfo() && (writing || connection.getTransactionIsolation() > 1)) {
+        zemtc::buffer_stream<128> text;
+        text << "The client did not " << route.name() << " route to the " << route.destination() << " because "
+             << (writing ? "a write transaction was in progress" : "the isolation level was increased");
+        connection.addRoutingRemark(RoutingInfo::Type::AA_FALLBACK_REASON, text.c_str());
+    }
+}
+
+/// A session to fall back to won't do: it has to be on that very site.
+std::optional<std::int32_t> getOrOpenForcedConnection(Connection& connection, const Connection::Target& target,
+                                                      std::uint8_t siteID, Diagnostics& diagnostics) {
+    std::int32_t id = connection.sessions().getConnectionBySiteTypeReplicaRoleVolumeID(target);
+    if (id == 0) {
+        id = connection.openConnection(target, diagnostics, /*skipReadinessChecks=*/true);
+    }
+    if (id == 0) {
+        TRACE_FORCED(
+            connection, DISTRIBUTION_ERROR,
+            "ATTEMPT TO FORCE ROUTE TO " << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
+    }
+    if (serverOf(connection.sessions(), id).site() != siteID) {
+        diagnostics.errors.setRuntimeError(connection, ErrorCode::ForceRoutingInvalidSite);
+        return std::nullopt;
+    }
+    return id;
+}
+
 }  // namespace
 
 // ---- One target
@@ -70,93 +165,19 @@ std::optional<std::int32_t> Connection::selectPhysicalConnection(const Targets& 
 
     const bool fallBack = route.isHintRoute() && !shouldQSROrSMVRRoute();
     if (fallBack) {
-        remarkOnRefusedHintRoute(route);
+        remarkOnRefusedHintRoute(*this, route);
     }
     switch (m_settings.partitionSelectStrategy) {
     case PartitionSelectStrategy::RoundRobin:
-        return tracedChoice(
-            call, selectPhysicalConnectionRoundRobin(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+        return tracedChoice(call, selectPhysicalConnectionRoundRobin(*this, targets, locationIndex, isUpdateCommand,
+                                                                     diagnostics, fallBack));
     case PartitionSelectStrategy::SelectOne:
-        return tracedChoice(
-            call, selectPhysicalConnectionSelectOne(targets, locationIndex, isUpdateCommand, diagnostics, fallBack));
+        return tracedChoice(call, selectPhysicalConnectionSelectOne(*this, targets, locationIndex, isUpdateCommand,
+                                                                    diagnostics, fallBack));
     default:
-        return tracedChoice(call, selectPhysicalConnectionFirstFit(targets, isUpdateCommand, diagnostics, fallBack));
+        return tracedChoice(call,
+                            selectPhysicalConnectionFirstFit(*this, targets, isUpdateCommand, diagnostics, fallBack));
     }
-}
-
-void Connection::remarkOnRefusedHintRoute(const RouteKind& route) {
-    const bool writing = m_transaction.isWriteTransaction();
-    if (collectsRoutingInfo() && (writing || getTransactionIsolation() > 1)) {
-        zemtc::buffer_stream<128> text;
-        text << "The client did not " << route.name() << " route to the " << route.destination() << " because "
-             << (writing ? "a write transaction was in progress" : "the isolation level was increased");
-        addRoutingRemark(RoutingInfo::Type::AA_FALLBACK_REASON, text.c_str());
-    }
-}
-
-std::optional<std::int32_t> Connection::selectPhysicalConnectionRoundRobin(const Targets& targets,
-                                                                           std::uint32_t& locationIndex,
-                                                                           bool isUpdateCommand,
-                                                                           Diagnostics& diagnostics,
-                                                                           bool fallBackToSibling) {
-    std::uint32_t index = locationIndex < targets.size() ? locationIndex : 0;
-    if (locationIndex == NO_LOCATION_INDEX) {
-        nextRandomLocationIndex(index, targets);
-    }
-    const Target target = candidate(*this, *std::next(targets.begin(), index), fallBackToSibling);
-    locationIndex = index + 1 < targets.size() ? index + 1 : 0;
-    if (targets.size() > 1) {
-        TRACE_LINE(this, DISTRIBUTION_DEBUG,
-                   "SELECTING ROUND ROBIN PCONN FOR " << target << zemtc::endl
-                                                      << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
-                                                      << " PREV INDEX: " << index << ", NEXT INDEX: " << locationIndex
-                                                      << ')');
-    }
-    return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
-}
-
-std::optional<std::int32_t> Connection::selectPhysicalConnectionSelectOne(const Targets& targets,
-                                                                          std::uint32_t& locationIndex,
-                                                                          bool isUpdateCommand,
-                                                                          Diagnostics& diagnostics,
-                                                                          bool fallBackToSibling) {
-    if (locationIndex >= targets.size()) {
-        nextRandomLocationIndex(locationIndex, targets);
-    }
-    const Target target = candidate(*this, *std::next(targets.begin(), locationIndex), fallBackToSibling);
-    if (targets.size() > 1) {
-        TRACE_LINE(this, DISTRIBUTION_DEBUG,
-                   "SELECTING ONE PCONN FOR " << target << zemtc::endl
-                                              << "(ROUTING LOCATIONS: " << targets << ',' << zemtc::endl
-                                              << " INDEX: " << locationIndex << ')');
-    }
-    return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
-}
-
-std::optional<std::int32_t> Connection::selectPhysicalConnectionFirstFit(const Targets& targets, bool isUpdateCommand,
-                                                                         Diagnostics& diagnostics,
-                                                                         bool fallBackToSibling) {
-    for (const Target& entry : targets) {
-        const Target target = candidate(*this, entry, fallBackToSibling);
-        if (m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target) != 0) {
-            return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
-        }
-    }
-    for (const Target& entry : targets) {
-        const Target target = candidate(*this, entry, fallBackToSibling);
-        const bool opened = openConnection(target, diagnostics, /*skipReadinessChecks=*/false) != 0;
-        if (!opened) {
-            TRACE_FORCED(this, DISTRIBUTION_ERROR,
-                         "ATTEMPT TO CREATE SECONDARY CONNECTION TO "
-                             << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
-        }
-        // An error that stayed would fail the next attempt, and start the back-off of a healthy server.
-        diagnostics.dropOrDowngradeErrors();
-        if (opened) {
-            return selectPhysicalConnection(target, isUpdateCommand, diagnostics);
-        }
-    }
-    return getPrimaryConnection();
 }
 
 // ---- All of several targets
@@ -211,33 +232,15 @@ std::optional<std::int32_t> Connection::selectPhysicalConnectionForceRouted(Diag
 
     const std::uint32_t volume = serverOf(m_physicalConnections, getPrimaryConnection()).volume();
     const Target target = Target::getSiteTypeReplicaRoleVolumeID(ServerID(site << 24 | volume), m_systemInfo);
-    const std::optional<std::int32_t> id =
-        routeTo(target).staysOnSite() ? getPrimaryConnection() : getOrOpenForcedConnection(target, siteID, diagnostics);
+    const std::optional<std::int32_t> id = routeTo(target).staysOnSite()
+                                               ? getPrimaryConnection()
+                                               : getOrOpenForcedConnection(*this, target, siteID, diagnostics);
     TRACE_LINE(this, DISTRIBUTION_INFO,
                "  CONNECTION FOR FORCE ROUTED: " << zemtc::endl
                                                  << "  SITE ID       : " << site << zemtc::endl
                                                  << "  ROUTE DEST    : " << target << zemtc::endl
                                                  << "  CONNECTION ID : " << id.value_or(0));
     return tracedChoice(call, id);
-}
-
-/// A session to fall back to won't do: it has to be on that very site.
-std::optional<std::int32_t> Connection::getOrOpenForcedConnection(const Target& target, std::uint8_t siteID,
-                                                                  Diagnostics& diagnostics) {
-    std::int32_t id = m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target);
-    if (id == 0) {
-        id = openConnection(target, diagnostics, /*skipReadinessChecks=*/true);
-    }
-    if (id == 0) {
-        TRACE_FORCED(
-            this, DISTRIBUTION_ERROR,
-            "ATTEMPT TO FORCE ROUTE TO " << target << " FAILED (ERROR: " << diagnostics.errors.getErrorText() << ')');
-    }
-    if (serverOf(m_physicalConnections, id).site() != siteID) {
-        diagnostics.errors.setRuntimeError(*this, ErrorCode::ForceRoutingInvalidSite);
-        return std::nullopt;
-    }
-    return id;
 }
 
 }  // namespace Corvane

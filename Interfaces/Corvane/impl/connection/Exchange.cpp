@@ -4,6 +4,7 @@
 
 #include "Interfaces/Corvane/impl/connection/Reattach.hpp"
 #include "Interfaces/Corvane/impl/connection/ReplyProcessing.hpp"
+#include "Interfaces/Corvane/impl/connection/StatementContextUpdate.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TracePacket.hpp"
@@ -160,7 +161,7 @@ bool Exchange::completeRequest() {
         return refuse(ErrorCode::InternalError, "Attempting to send a request with an invalid session id");
     }
     m_request.setSessionID(static_cast<std::int64_t>(m_session->getSessionID()));
-    if (m_connection.updateStatementContextInRequest(m_request, m_diagnostics) != CORVANE_OK) {
+    if (updateStatementContextInRequest(m_connection, m_request, m_diagnostics) != CORVANE_OK) {
         return false;
     }
     if (zemtc::ostream* const stream = traceStream(m_connection, Channel::SQL_INFO)) [[unlikely]] {

@@ -4,6 +4,7 @@
 
 #include "Communication/StopWatch.hpp"
 #include "Interfaces/Corvane/impl/connection/BareExchange.hpp"
+#include "Interfaces/Corvane/impl/connection/ConnectionScopes.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/trace/TracePacket.hpp"
 

@@ -222,7 +222,7 @@ std::int32_t SessionOpening::evaluateReply(const SessionLogon& logon) {
     int nodeCount = 0;
     if (m_connection.updateTopology(*m_session, logon.reply(), nodeCount, &m_connection.m_server.dbsid) != CORVANE_OK) {
         if (!m_route.isHintRoute()) {
-            m_connection.setVolumeZeroError(*m_session, m_diagnostics.errors);
+            reply.setVolumeZeroError(m_diagnostics.errors);
         }
         return handleOpenConnectionGenericError("internal error while updating topology");
     }

@@ -1,6 +1,7 @@
 #include "Interfaces/Corvane/impl/statement/Attempts.hpp"
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/ConnectionScopes.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfo.hpp"
 #include "Interfaces/Corvane/impl/statement/PreparedStatement.hpp"
