@@ -5,7 +5,8 @@
 //     a cut value of a later one can't be had.
 //   - A fetch writes numbers in full width, however small their buffer is, and without their lengths.
 //   - `vexel_get_column` gives no lengths, no indicator for what isn't NULL, and no buffer for an empty text.
-//   - The length of a NULL means nothing. `vexel_get_param_data` brings at most 1000 bytes.
+//   - The length of a NULL means nothing, and stays there when a number follows.
+//   - `vexel_get_param_data` brings at most 1000 bytes.
 //   - `vexel_get_data_info` takes a column's maximum size for the size of each value.
 //   - A success has a text, too. `vexel_error_length` doesn't count the NUL.
 //
@@ -327,7 +328,7 @@ int vexel_fetch_next(dqapi_stmt* stmt) {
         for (std::size_t row = 0; column.bound.buffer != nullptr && row < stmt->fetched; ++row) {
             const Value& value = column.values[stmt->row + row];
             write(value, column.bound, row, isNumber);
-            if (!isNumber) {
+            if (!isNumber || !value) {
                 column.bound.length[row] = value ? value->size() : std::numeric_limits<std::size_t>::max();
             }
         }

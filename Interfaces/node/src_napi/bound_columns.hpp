@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Interfaces/node/src_napi/column_info.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -24,7 +25,7 @@ public:
     void completeCutValues(dqapi_stmt* stmt) {
         for (std::size_t column = 0; column < m_values.size(); ++column) {
             const dqapi_data_value& value = m_values[column];
-            if (*value.length > value.buffer_size && *value.is_null == 0) {
+            if (*value.is_null == 0 && isCut(value, *value.length)) {
                 completeValue(stmt, column);
             }
         }

@@ -62,6 +62,12 @@ inline std::string_view bytesOf(const dqapi_data_value& value) {
     return {value.buffer, value.length != nullptr ? *value.length : std::strlen(value.buffer)};
 }
 
+/// Whether `length`, a value's or that of one in an array, says that it was longer than its buffer. For a number it
+/// need not be set, and may be left from the row before.
+inline bool isCut(const dqapi_data_value& value, std::size_t length) {
+    return length > value.buffer_size && widthOf(value.type) == 0;
+}
+
 /// Whether a JavaScript number holds this integer and its neighbours exactly. Any other reaches JavaScript as text.
 template <class Integer>
 constexpr bool isSafeInteger(Integer number) {

@@ -74,7 +74,7 @@ Napi::Value getReturnValue(Napi::Env env, const dqapi_data_value& value, dqapi_n
 }
 
 bool checkNotCut(const dqapi_data_value& value, ErrorInfo& error) {
-    if (!isNull(value) && value.length != nullptr && *value.length > value.buffer_size) {
+    if (!isNull(value) && value.length != nullptr && isCut(value, *value.length)) {
         getErrorMsgRetrievingData(error);
         return false;
     }

@@ -119,7 +119,7 @@ bool appendBoundRow(Builder& builder, const ColumnInfos& columns, const DataValu
         const std::size_t length = values.length[row];
         if (values.is_null[row] != 0) {
             builder.appendNullValue();
-        } else if (length <= values.buffer_size) [[likely]] {
+        } else if (!isCut(values, length)) [[likely]] {
             if (!appendValue(builder, values.type, values.buffer + row * values.buffer_size, length, *column)) {
                 return false;
             }

@@ -63,6 +63,13 @@ testBothWays('a number may be wider than its native type', async (t, run) => {
     assert.equal(await run(statement, 'getParameterValue', 0), true);
 });
 
+testBothWays('a number needs no length, also in the place of a NULL', async (t, run) => {
+    const connection = connect(t);
+    const rows = `column ${INTEGER} 4 NULL 7 NULL 8`;
+    assert.deepEqual(await run(connection, 'exec', rows, [], AS_ARRAYS), [[null], [7], [null], [8]]);
+    assert.deepEqual(await readByCursor(run, connection, rows), [[null], [7], [null], [8]]);
+});
+
 testBothWays('a fetch that brings no row is not the end, and repeats no row', async (t, run) => {
     const connection = connect(t);
     const numbers = `column ${INTEGER} 4 1 2 3 4 5 6 7`;
