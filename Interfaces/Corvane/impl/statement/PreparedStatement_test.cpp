@@ -618,6 +618,22 @@ TEST_F(TwoServersTest, WritesThatARequestOfTheConnectionHasLostAreNotCommitted) 
     EXPECT_EQ(ids(0), "9");
 }
 
+TEST_F(TwoServersTest, WritesThatAJoinOfTheConnectionHasLostAreReportedOnce) {
+    start(0, /*autoCommit=*/false);
+    insert();
+    // This session reports a level, which the first session joins to get.
+    server(1).once(MessageType::ExecuteDirect,
+                   addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
+    server(0).once(MessageType::XaJoin, closesBefore());
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    EXPECT_EQ(statement->execute("SELECT 1"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(statement->execute("SELECT 1"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10807 "));
+    EXPECT_EQ(statement->execute("SELECT 1"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(ids(1), "NULL");
+}
+
 TEST_F(TwoServersTest, LevelThatOnlyOneSessionHasTakenCanBeTakenBack) {
     start(0, /*autoCommit=*/false);
     insert();
