@@ -501,6 +501,22 @@ TEST_F(DistributionTest, ABranchWhoseSessionIsLostGoesOnWithNoOther) {
     }
 }
 
+TEST_F(DistributionTest, ASessionCommitsNoDDLWhenAStatementHasSwitchedThatOffOnAnother) {
+    constexpr const char* OFF = "SET TRANSACTION AUTOCOMMIT DDL OFF";
+    system[0].always(When::sql(OFF),
+                     addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::boolean(3, false)})));
+    placeTable({{2}});
+    for (const bool isOpenBefore : {true, false}) {
+        start();
+        if (isOpenBefore) {
+            EXPECT_EQ(execute(), "1");
+        }
+        EXPECT_EQ(connection->createStatement()->execute(OFF), CORVANE_OK);
+        EXPECT_EQ(execute(), "1");
+        EXPECT_EQ(system[1].journal().sessions().back().autocommitDdl, false);
+    }
+}
+
 TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {
     placeTable({{2}});
     start({{"statementRoutingWarnings", "true"}});

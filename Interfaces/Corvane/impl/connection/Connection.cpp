@@ -187,6 +187,7 @@ void Connection::forgetConnect(bool clearLogon) {
     m_routing.clear();
     m_isConnectComplete = false;
     m_isolationLevelsDiffer = false;
+    m_ddlAutocommitOfStatement = m_ddlAutocommitOfStatement || clearLogon;
     m_diag.warningAPIEnabled = m_environment->isWarningAPIEnabled();
     m_diag.enhancedWarnings = false;
     if (EncodedString& user = m_ownTracer.sqlUser(); !user.isEmpty()) {

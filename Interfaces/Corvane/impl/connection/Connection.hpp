@@ -938,8 +938,9 @@ private:
     TextChanges m_textChanges;
     bool m_hasOpenDDL = false;  ///< The open transaction has changed the encryption, which a rollback takes back.
     ImplicitJoinStatus m_implicitJoinStatus = ImplicitJoinStatus::None;
-    SessionModes m_sessionModes;           ///< What the sessions have of the wanted modes in `m_settings`.
-    bool m_isolationLevelsDiffer = false;  ///< A change of the level has failed after some sessions may have made it.
+    SessionModes m_sessionModes;             ///< What the sessions have of the wanted modes in `m_settings`.
+    bool m_ddlAutocommitOfStatement = true;  ///< As the application's last statement on it has set it.
+    bool m_isolationLevelsDiffer = false;    ///< A change of the level has failed after some sessions may have made it.
     SessionVariableCache m_sessionVariableCache{getAllocator()};
     SessionVariableCache::DeltaPtr m_sessionVariableDelta;  ///< No session's, so it is never emptied.
     zemtc::string m_reportedSchema{getAllocator()};  ///< The last one, kept so that a repetition allocates nothing.

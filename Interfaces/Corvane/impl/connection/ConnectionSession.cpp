@@ -287,13 +287,14 @@ Corvane_Retcode Connection::passModesTo(std::int32_t id) {
         return succeeded(executeSqlInternal(sql, id, /*sendDuringReconnect=*/true, /*allowSessionFallback=*/false, 0,
                                             ExecutionFlags::NO_RECONNECT | ExecutionFlags::UNREPORTED));
     };
-    // Not the setting, which the work on encryption keys changes for the primary session alone.
+    // Not the settings, which the work on encryption keys changes for the primary session alone.
     const std::int32_t level = getIsolationLevel();
 
     // A commit on the new session would end the transaction that the others are in.
     const bool autocommit = std::exchange(m_settings.autocommit, false);
     const Corvane_Retcode result = guarded(*this, m_diag.errors, [&] {
         const bool accepted = (level <= READ_COMMITTED || send(isolationLevelStatement(level))) &&
+                              (m_ddlAutocommitOfStatement || send(ddlAutocommitStatement(false))) &&
                               (m_settings.transactionDDL || send(transactionDDLStatement(false)));
         return accepted ? CORVANE_OK : CORVANE_NOT_OK;
     });

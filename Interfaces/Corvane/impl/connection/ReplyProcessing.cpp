@@ -75,6 +75,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     }
     if (result == CORVANE_OK) {
         followIsolationLevel(segment);
+        followDDLAutocommit();
         result = m_connection.updateStatementContextFromReply(
             m_session, segment.FindPart(PartKindEnum::STATEMENT_CONTEXT), m_flags, m_diagnostics);
     }
@@ -237,6 +238,17 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
     });
     m_connection.m_isolationUpdateInProgress = false;
     TRACE_LINE(m_connection, SQL_INFO, "::ISOLATION LEVEL " << m_connection.settings().isolationLevel);
+}
+
+/// Likewise. On a session that still commits DDL, a later rollback of the application's would come too late.
+void ReplyProcessing::followDDLAutocommit() {
+    const bool isOn = m_connection.m_sessionModes.ddlAutocommit;
+    if (!m_flags.has(ExecutionFlags::EXECUTION) || isOn == m_connection.m_ddlAutocommitOfStatement) [[likely]] {
+        return;
+    }
+    const KeptDiagnostics kept(m_diagnostics.errors);
+    m_connection.m_ddlAutocommitOfStatement = isOn;
+    m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(), /*sendDuringReconnect=*/false);
 }
 
 Corvane_Retcode ReplyProcessing::judgeErrors(const ReplySegment& segment) {

@@ -34,6 +34,7 @@ private:
                       bool autoCommit);
     bool hasRun(const ReplySegment& segment) const;
     void followIsolationLevel(const ReplySegment& segment);
+    void followDDLAutocommit();
     Corvane_Retcode judgeErrors(const ReplySegment& segment);
     Corvane_Retcode handleFatalError();
 
