@@ -328,6 +328,34 @@ TEST_F(DistributionTest, GoesToTheSiteThatTheApplicationForces) {
     }
 }
 
+TEST_F(DistributionTest, ReturnsToTheForcedSiteAfterItsSessionsWereLost) {
+    makeSites(1);
+    for (const auto& [site, place] : {std::pair("2", "2"), std::pair("1", "0")}) {
+        for (const bool hasWritten : {false, true}) {
+            SCOPED_TRACE(std::string(site) + (hasWritten ? " after a write" : ""));
+            start();
+            connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", site);
+            ASSERT_EQ(prepared->prepare(WHERE), CORVANE_OK) << errorOf(prepared);
+            EXPECT_EQ(execute(), place);
+            if (hasWritten) {
+                connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "");
+                ASSERT_EQ(connection->createStatement()->execute("INSERT INTO HERE VALUES (7)"), CORVANE_OK);
+                connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", site);
+            }
+            for (const std::size_t server : {0, 2}) {
+                system[server].stop();
+                system[server].start();
+            }
+            if (hasWritten) {
+                EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+            } else if (const std::string first = execute(); first != place) {
+                EXPECT_THAT(first, StartsWith("-10720 "));
+            }
+            EXPECT_EQ(execute(), place);
+        }
+    }
+}
+
 TEST_F(DistributionTest, ATakeoverClosesTheVerySessionThatTellsOfIt) {
     makeSites(1);
     placeTable({{1, 2}});

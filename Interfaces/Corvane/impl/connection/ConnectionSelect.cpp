@@ -219,6 +219,15 @@ std::optional<std::int32_t> Connection::selectPhysicalConnectionForceRouted(Diag
     const std::uint32_t site = siteID;
     TRACE_LINE(this, METHOD_DEBUG, "siteId=" << site);
     TRACE_LINE(this, DISTRIBUTION_WARNING, "ATTEMPTING TO FORCE ROUTE TO SITE ID: " << site);
+
+    // A lost primary session is replaced first: what was known of the sites has gone with it.
+    std::int32_t primaryID = PRIMARY_SESSION;
+    bool reconnected = false;
+    const SessionPtr primary = getPhysicalConnectionFromConnectionID(primaryID, reconnected);
+    if (!primary) {
+        diagnostics.errors.setRuntimeError(*this, ErrorCode::SessionNotConnected);
+        return tracedChoice(call, std::nullopt);
+    }
     if (!canDoForceRoute()) {
         diagnostics.errors.setRuntimeError(*this, getForceRoutedErrorCode());
         return tracedChoice(call, std::nullopt);
@@ -230,11 +239,10 @@ std::optional<std::int32_t> Connection::selectPhysicalConnectionForceRouted(Diag
         return tracedChoice(call, std::nullopt);
     }
 
-    const std::uint32_t volume = serverOf(m_physicalConnections, getPrimaryConnection()).volume();
+    const std::uint32_t volume = primary->getLocation()->siteReplicaVolumeID().volume();
     const Target target = Target::getSiteTypeReplicaRoleVolumeID(ServerID(site << 24 | volume), m_systemInfo);
-    const std::optional<std::int32_t> id = routeTo(target).staysOnSite()
-                                               ? getPrimaryConnection()
-                                               : getOrOpenForcedConnection(*this, target, siteID, diagnostics);
+    const std::optional<std::int32_t> id =
+        routeTo(target).staysOnSite() ? primaryID : getOrOpenForcedConnection(*this, target, siteID, diagnostics);
     TRACE_LINE(this, DISTRIBUTION_INFO,
                "  CONNECTION FOR FORCE ROUTED: " << zemtc::endl
                                                  << "  SITE ID       : " << site << zemtc::endl

@@ -295,6 +295,10 @@ void Exchange::handleFailure(MessageTypeEnum messageType, bool wasSent, bool all
     if (m_flags.has(ExecutionFlags::FORCEROUTE)) {
         TRACE_FORCED(m_connection, DISTRIBUTION_ERROR,
                      "Force routed connection to the secondary lost - SEND/RECV ERROR    : " << failedStep);
+        if (!m_session->isQSROrSMVRRouted()) {  // the site is the anchor's own, and needs a new session
+            m_connection.handleCommErrors("VEXAEXECUTE", id, m_error, m_diagnostics, m_flags, wasSent, false);
+            m_diagnostics.dropOrDowngradeErrors();
+        }
         refuse(ErrorCode::ForceRoutingCommunicationError);
         m_connection.physicalConnections().closeAllQSROrSMVRRouted();
     } else if (m_session->isQSROrSMVRRouted() && m_flags.has(ExecutionFlags::QSR_SMVR_ROUTE)) {
