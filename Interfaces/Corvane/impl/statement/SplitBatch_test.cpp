@@ -320,6 +320,28 @@ TEST_F(SplitBatchTest, TracesTheTreeAndTheRoutes) {
     }
 }
 
+TEST(SplitBatch, FailsWhenASnapshotIsLostOnTheWayToItsSessions) {
+    for (const PartitionMethod method :
+         {PartitionMethod::HashWithoutSplit, PartitionMethod::Hash, PartitionMethod::RoundRobin}) {
+        SCOPED_TRACE(static_cast<int>(method));
+        Batch batch;
+        batch.system.execute(
+            "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT "
+            "I FROM N");
+        batch.start({hashPartitions({{1}}, FOUR, method)}, false, {{"isolationLevel", "3"}});
+        batch.system[0].once(When(MessageType::FetchNext).nth(2), closesBefore());
+        Corvane::Corvane_Statement* const reader = batch.connection->createStatement();
+        ASSERT_EQ(reader->execute("SELECT * FROM MANY"), CORVANE_OK) << errorOf(reader);
+        reader->getResultSet()->setFetchSize(60);
+        while (batch.connection->getInternalConnectionPtr()->getOutstandingPrefetch() == nullptr) {
+            ASSERT_EQ(reader->getResultSet()->next(), CORVANE_OK);
+        }
+        batch.bindRows(12);
+        EXPECT_EQ(batch.prepared->execute(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(batch.prepared), StartsWith("-10807 "));
+    }
+}
+
 // ---- Rows that fail
 
 TEST_F(SplitBatchTest, GivesEachFailedRowItsOwnErrorAndGoesOn) {

@@ -148,19 +148,22 @@ bool StatementExecutionContext::checkParameterBinding() {
     return call.returns(m_statement.checkInputsBound());
 }
 
-// Returns false, with an error, once the write transaction has ended: the batch must not go on in another.
+// Returns false, with an error, once the write transaction has ended or a snapshot is lost: the batch must not go on in
+// another. A loss on the way to a session may have cleared its own error already.
 bool StatementExecutionContext::checkTransaction() {
     const Transaction& transaction = m_connection.transaction();
     if (!m_writeTransaction && transaction.isWriteTransaction() && !m_connection.settings().autocommit) {
         m_writeTransaction = transaction.transactionCount();
     }
-    if (m_writeTransaction.value_or(transaction.transactionCount()) == transaction.transactionCount()) [[likely]] {
+    const bool isSame = m_writeTransaction.value_or(transaction.transactionCount()) == transaction.transactionCount();
+    const bool hasLost = m_connection.writes().hasLostSince(m_statement.writeNote());
+    if (isSame && !hasLost) [[likely]] {
         return true;
     }
     if (m_statement.error()) {
         return false;
     }
-    if (!m_connection.writes().mayCommit()) {
+    if (isSame || !m_connection.writes().mayCommit()) {
         m_connection.reportLostWrites(m_statement.diagnostics());
     } else {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::InvalidTransactionState);
