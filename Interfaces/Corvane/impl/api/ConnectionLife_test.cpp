@@ -453,9 +453,12 @@ private:
         m_openHandle = -1;
     }
 
+    /// Whether the session waits for a large object. A handle may be open under auto-commit after a refused commit.
+    bool isWaiting() const { return m_unfinished >= 0 || m_openHandle >= 0; }
+
     /// After a call that would have reported a loss.
     void settleDoubts() {
-        if (m_unfinished < 0) {
+        if (!isWaiting()) {
             m_ledger.settleDoubts(Expected::There);
         }
     }
@@ -534,10 +537,10 @@ private:
     }
 
     void expect(int write, bool hasSucceeded, bool commitsAtOnce) {
-        m_ledger.expect(write, !hasSucceeded      ? (commitsAtOnce ? Expected::Unknown : Expected::Gone)
-                               : !commitsAtOnce   ? Expected::Open
-                               : m_unfinished < 0 ? Expected::There
-                                                  : Expected::Doubtful);
+        m_ledger.expect(write, !hasSucceeded    ? (commitsAtOnce ? Expected::Unknown : Expected::Gone)
+                               : !commitsAtOnce ? Expected::Open
+                               : isWaiting()    ? Expected::Doubtful
+                                                : Expected::There);
     }
 
     void writeText(const std::string& verb) {
