@@ -882,6 +882,8 @@ private:
     /// When `diagnostics` say that the further session `id` was given up, has another one take its place, and returns
     /// whether that has gone well. The error is cleared then.
     bool fallBackAfterDrop(const char* operation, std::int32_t id, Diagnostics& diagnostics);
+    /// For a request whose errors nobody sees. A loss that it meets is still to be reported.
+    void fallBackAfterUnseenDrop(const char* operation, std::int32_t id, Diagnostics& diagnostics);
 
     // ---- Data. Members are initialised here, so that both constructors make the same. `init` resets them.
 

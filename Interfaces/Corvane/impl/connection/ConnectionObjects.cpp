@@ -173,7 +173,7 @@ Corvane_Retcode Connection::dropCursor(const ResultSetID& id, Diagnostics& diagn
             statement->observe(reply);
         }
         if (sent == CORVANE_NOT_OK) {
-            fallBackAfterDrop("Connection::dropCursor", sessionID, diagnostics);
+            fallBackAfterUnseenDrop("Connection::dropCursor", sessionID, diagnostics);
         }
         return sent;
     });
@@ -209,7 +209,7 @@ void Connection::dropStatement(const StatementID& id) {
         const RequestHead head = dropRequest(MessageTypeEnum::DROPSTATEMENTID, "unable to add DropStatementID segment");
         std::int32_t sessionID = id.connectionID;
         if (ReplyPacket reply; executeRequest(sessionID, head, reply, m_diag, addID) == CORVANE_NOT_OK) {
-            fallBackAfterDrop("Connection::dropStatement", sessionID, m_diag);
+            fallBackAfterUnseenDrop("Connection::dropStatement", sessionID, m_diag);
         }
         return CORVANE_OK;
     });
@@ -247,6 +247,14 @@ bool Connection::fallBackAfterDrop(const char* operation, std::int32_t id, Diagn
         "::SECONDARY SESSION FALLBACK TO PRIMARY/ANCHOR - " << operation << ' ' << InterfacesCommon::currenttime);
     diagnostics.dropOrDowngradeErrors();
     return getOrUpdatePrimaryConnection(id, diagnostics).has_value();
+}
+
+void Connection::fallBackAfterUnseenDrop(const char* operation, std::int32_t id, Diagnostics& diagnostics) {
+    const bool wasDropped = diagnostics.errors.getErrorCode() == SqlCode::NON_ANCHOR_CONNECTION_DROPPED;
+    if (wasDropped && !fallBackAfterDrop(operation, id, diagnostics) &&
+        SqlCode::isConnectionDown(diagnostics.errors.getErrorCode())) {
+        m_writes.onNotTold();
+    }
 }
 
 }  // namespace Corvane

@@ -452,6 +452,17 @@ TEST_F(XOpenTest, OpenBranchForbidsAutoCommitUntilItsSessionIsLost) {
     EXPECT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
 }
 
+TEST_F(XOpenTest, ABranchBeginsOnlyAfterTheLossOfEarlierWritesIsReported) {
+    run("INSERT INTO T VALUES (1)");
+    server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+    ASSERT_TRUE(startPrefetch());
+    prepared->getResultSet()->close();
+    EXPECT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(connection), StartsWith("-10807 "));
+    EXPECT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(connection->xaEnd(&xid, CORVANE_TMSUCCESS), CORVANE_OK) << errorOf(connection);
+}
+
 TEST_F(XOpenTest, RollingABranchBackEndsItEvenIfItsEndWasRefused) {
     for (const MessageType type : {XOPEN_START, XOPEN_ROLLBACK}) {
         server.always(type, answers(Reply()));

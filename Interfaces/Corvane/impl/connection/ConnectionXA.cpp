@@ -414,6 +414,10 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         }
     }
 
+    if (isStart && !checkForLostWrites(m_diag)) {  // they came before the branch, which nobody would ask about them
+        return call.returns(CORVANE_NOT_OK);
+    }
+
     const WireXid wireXid = copyXid(*xid);
     const XATransactionInfoPart::Option options[] = {
         {XAOption::NumberOfXIDs, OptionValue::BigInt(1)},

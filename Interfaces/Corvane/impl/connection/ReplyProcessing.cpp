@@ -211,7 +211,8 @@ bool ReplyProcessing::followHolder(const ReplySegment& segment, MessageTypeEnum 
     }
     // An execution with unfinished large objects of its own counts when they are there.
     const bool isFinished = segment.FindPart(PartKindEnum::WRITELOB_REPLY).getArgumentCount() == 0;
-    if (autoCommit && isFinished && storesRows(segment.getFunctionCode()) && hasRun(segment)) {
+    if (autoCommit && isFinished && messageType != MessageTypeEnum::PREPARE && storesRows(segment.getFunctionCode()) &&
+        hasRun(segment)) {
         writes.onStored(id);
     }
     return false;

@@ -738,7 +738,8 @@ TEST_F(LargeObjectsTest, WhatAnUnfinishedValueTakesAlongIsReported) {
         EXPECT_EQ(server.query("SELECT group_concat(ID) FROM T"), "72");
         server.execute("DELETE FROM T");
 
-        lostLog(nullptr);  // nobody misses the value itself
+        lostLog(nullptr);  // nobody misses the value itself, or a statement that is only prepared
+        ASSERT_EQ(connection->createPreparedStatement()->prepare("INSERT INTO T (ID) VALUES (?)"), CORVANE_OK);
         end();
         EXPECT_EQ(insert("73"), CORVANE_OK) << errorOf(statement);
         server.execute("DELETE FROM T");

@@ -133,23 +133,37 @@ TEST_F(ArrayTest, NoRowCountsWhoseTransactionIsGone) {
 
 TEST_F(ArrayTest, NoRowCountsThatAnUnfinishedLargeObjectHasKeptFromBeingCommitted) {
     server.execute("CREATE TABLE B (DATA BLOB)");
-    Corvane::Corvane_PreparedStatement* const writer = connection->createPreparedStatement();
-    writer->setPacketSize(65536);
-    ASSERT_EQ(writer->prepare("INSERT INTO B VALUES (?)"), CORVANE_OK);
-    long long length = CORVANE_DATA_AT_EXEC;
-    writer->bindParameter(1, CORVANE_HOSTTYPE_BINARY, nullptr, &length, 0);
-    ASSERT_EQ(writer->execute(), CORVANE_NEED_DATA);
-    short index = 0;
-    void* address = nullptr;
-    ASSERT_EQ(writer->nextParameter(index, address), CORVANE_NEED_DATA);
-    length = 100'000;
-    ASSERT_EQ(writer->putData(text.data(), &length), CORVANE_OK);
-
     bindRows(6, HALF_A_PACKET);
-    server.once(When(MessageType::Execute).nth(3), closesBefore());
-    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
-    EXPECT_THAT(statuses(prepared, 6), Each(FAILED));
-    EXPECT_EQ(ids(), "NULL");
+    const std::pair<MessageType, std::function<Corvane::Corvane_Statement*()>> batches[] = {
+        {MessageType::Execute, [&] { return prepared; }},
+        {MessageType::ExecuteDirect,
+         [&] {
+             for (int row = 1; row <= 6; ++row) {
+                 statement->addBatch(("INSERT INTO T VALUES (" + std::to_string(row) + ", '')").c_str());
+             }
+             return statement;
+         }},
+    };
+    for (const auto& [request, batch] : batches) {
+        Corvane::Corvane_PreparedStatement* const writer = connection->createPreparedStatement();
+        writer->setPacketSize(65536);
+        ASSERT_EQ(writer->prepare("INSERT INTO B VALUES (?)"), CORVANE_OK);
+        long long length = CORVANE_DATA_AT_EXEC;
+        writer->bindParameter(1, CORVANE_HOSTTYPE_BINARY, nullptr, &length, 0);
+        short index = 0;
+        void* address = nullptr;
+        ASSERT_EQ(writer->execute(), CORVANE_NEED_DATA);
+        ASSERT_EQ(writer->nextParameter(index, address), CORVANE_NEED_DATA);
+        length = 100'000;
+        ASSERT_EQ(writer->putData(text.data(), &length), CORVANE_OK);
+
+        server.once(When(request).nth(3), closesBefore());
+        Corvane::Corvane_Statement* const rows = batch();
+        EXPECT_EQ(rows->executeBatch(), CORVANE_NOT_OK);
+        EXPECT_THAT(statuses(rows, 6), Each(FAILED));
+        EXPECT_EQ(ids(), "NULL");
+        EXPECT_EQ(connection->rollback(), CORVANE_NOT_OK);  // whatever the call has said, the loss is reported
+    }
 }
 
 TEST_F(ArrayTest, SendsNothingMoreOnceItIsCancelled) {

@@ -114,8 +114,10 @@ bool Statement::runBatchText(const SqlText& text, std::uint32_t row, std::uint32
     }
     const bool hasRun = takeSingleReply(contents, row, attempts.transactionCountBefore());
     m_results.destroy();
-    // A reconnect on the way has ended a transaction too, but not that of this text.
-    if (hasRun && connection().transaction().transactionCount() != attempts.transactionCountBefore()) {
+    // A reconnect on the way has ended a transaction too, but not that of this text. A session that waits for a large
+    // object commits nothing.
+    if (hasRun && connection().transaction().transactionCount() != attempts.transactionCountBefore() &&
+        !connection().writes().isHolding(attempts.connectionID())) {
         firstOfTransaction = row + 1;  // the text has committed what came before it
     }
     return hasRun;
