@@ -173,8 +173,8 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
     if (m_connection.writes().isHolding(id)) [[unlikely]] {
         const bool hasEnded = followHolder(segment, messageType, autoCommit);
         // The commit flag has ended nothing. Nor may a transaction begin: statements for other servers would join it.
-        if (autoCommit && !hasEnded && action != TransactionAction::TA_CLOSE_SESSION &&
-            (transaction.isOpen() || !endsTransaction(action))) {
+        if ((autoCommit || m_connection.settings().autocommit) && !hasEnded &&
+            action != TransactionAction::TA_CLOSE_SESSION && (transaction.isOpen() || !endsTransaction(action))) {
             action = TransactionAction::TA_NONE;
         }
     }
