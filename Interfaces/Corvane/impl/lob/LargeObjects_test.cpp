@@ -219,6 +219,20 @@ TEST_F(LargeObjectsTest, TextComesBackInEveryEncodingWhereverPiecesAndChunksEnd)
     }
 }
 
+TEST_F(LargeObjectsTest, ARequestAsksForNoMoreCharactersThanAReplyMayHold) {
+    ASSERT_EQ(connect({{"packetSize", "65536"}, {"packetSizeLimit", "65536"}}), CORVANE_OK);
+    std::string text;
+    for (int index = 0; index < 70'000; ++index) {
+        text += "\xE2\x82\xAC";
+    }
+    std::string read(text.size(), 0);
+    EXPECT_EQ(selectValue(TypeCode::NClob, text)
+                  ->getObject(1, CORVANE_HOSTTYPE_UTF8, read.data(), nullptr, std::ssize(read), false),
+              CORVANE_OK)
+        << errorOf(statement->getResultSet());
+    EXPECT_TRUE(read == text);
+}
+
 TEST_F(LargeObjectsTest, DataAtExecuteAsksForLargeObjectsLast) {
     ASSERT_EQ(prepared->prepare("INSERT INTO T (B, V, N, ID) VALUES (?, ?, ?, ?)"), CORVANE_OK);
     char text[] = "bound";

@@ -48,6 +48,7 @@ Corvane_Retcode readLOB(ReadLOB& lob, ConnectionItem& item) {
         const RequestHead head{.type = MessageTypeEnum::READLOB,
                                .failureText = "unable to add ReadLOB segment",
                                .packetSize = lob.getPacketSize()};
+        lob.limitRequest(item.getConnection()->getPacketSizeLimit());  // a longer reply would cost the session
         ReplyPacket reply;
         const Corvane_Retcode sent = exchange<Protocol::ReadLOBRequestPart>(
             lob, head, PartKindEnum::READLOB_REQUEST, reply, item,

@@ -142,6 +142,12 @@ Corvane_Retcode ReadLOB::reportMissingData(ConnectionItem& item) const {
     return CORVANE_NOT_OK;
 }
 
+void ReadLOB::limitRequest(std::uint32_t packetSize) noexcept {
+    constexpr std::uint32_t LONGEST_CHARACTER = 3;
+    const std::uint32_t bytes = packetSize - std::min(packetSize, PACKET_OVERHEAD);
+    m_requestedLength = std::min(m_requestedLength, m_chunk.countsBytes() ? bytes : bytes / LONGEST_CHARACTER);
+}
+
 Corvane_Retcode ReadLOB::addReadLOBDescriptor(Protocol::ReadLOBRequestPart& part, ConnectionItem& item) const {
     const TranslatorCall call(item, "ReadLOB::addReadLOBDescriptor");
     call.trace("m_nextchunk_pos", m_requestedPosition);

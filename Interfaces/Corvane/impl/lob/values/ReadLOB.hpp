@@ -100,6 +100,8 @@ public:
 
     // ---- ReadLOB.cpp
 
+    /// Makes the recorded request ask for no more than is sure to fit into a reply of `packetSize` bytes.
+    void limitRequest(std::uint32_t packetSize) noexcept;
     /// Adds the recorded request to an empty part.
     Corvane_Retcode addReadLOBDescriptor(Communication::Protocol::ReadLOBRequestPart& part, ConnectionItem& item) const;
     /// Takes the answer to that request.
