@@ -176,11 +176,14 @@ Corvane_Retcode Connection::rollback() {
     const TracedCall call(getTraceStreamer(), "Connection::rollback", this);
     resetDiagnostics();
     Corvane_Retcode result = sendRollback(m_diag);
+    const bool isOver = succeeded(result) || SqlCode::isConnectionDown(m_diag.errors.getErrorCode(0));
     checkHolders();
     if (m_writes.owesReport()) {
         result = reportLostWrites(m_diag);
     }
-    m_writes.onGivenUp();
+    if (isOver) {  // else the application still counts on its transaction
+        m_writes.onGivenUp();
+    }
     return call.returns(result);
 }
 
