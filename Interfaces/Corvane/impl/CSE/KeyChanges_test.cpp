@@ -331,6 +331,30 @@ TEST_F(KeyChangesTest, APreparedStatementSendsNothingInClearAfterItsColumnWasEnc
     EXPECT_FALSE(serverHasSeen("plain-marker"));
 }
 
+TEST_F(KeyChangesTest, NoConnectionOfTheProgramSendsAValueInClearAfterItsColumnWasEncrypted) {
+    Program other = start("./alice");
+    const std::string encrypt = "ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM";
+    for (const bool isCommittedLater : {false, true}) {
+        ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(20))"), "");
+        ASSERT_EQ(prepare("INSERT INTO T VALUES (?, ?)"), "");
+        if (isCommittedLater) {
+            other.connection->setAutoCommit(false);
+            ASSERT_EQ(other.attempt("SET TRANSACTION AUTOCOMMIT DDL OFF"), "");
+            ASSERT_EQ(other.attempt("DROP TABLE T"), "");
+            ASSERT_EQ(other.attempt("CREATE TABLE T (ID INTEGER, V NVARCHAR(20) CLIENTSIDE ENCRYPTION ON WITH S.K "
+                                    "RANDOM)"),
+                      "");
+            EXPECT_EQ(query("SELECT * FROM T"), "");
+            ASSERT_EQ(other.connection->commit(), CORVANE_OK);
+        } else {
+            ASSERT_EQ(other.attempt(encrypt), "");
+        }
+        ASSERT_EQ(insert(), "");
+        ASSERT_EQ(attempt("DROP TABLE T"), "");
+    }
+    EXPECT_FALSE(serverHasSeen("plain-marker"));
+}
+
 // A client of a later data format gets the same columns as LONGDATE and the like.
 TEST_F(KeyChangesTest, EncryptsNoValueOfATypeThatNobodyCouldRead) {
     server.execute("CREATE TABLE T (ID INTEGER PRIMARY KEY, V TIMESTAMP)");

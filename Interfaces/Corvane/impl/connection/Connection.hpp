@@ -528,14 +528,16 @@ public:
     /// ended since `transactionCount` was read before the request: the reply's own action has been applied then.
     void onCommit(std::uint64_t transactionCount);
     void onRollback(std::uint64_t transactionCount);
-    /// A DDL statement may have changed what the cached statements mean, and with `changesEncryption` also which values
-    /// of the prepared ones are secrets.
-    void onDDL(bool changesEncryption) noexcept;
+    /// A DDL statement may have changed what the cached statements mean, and the prepared ones too.
+    void onDDL(EncryptionChange change) noexcept;
     /// After a statement that may have rolled back a part of the open transaction.
     void onSavepoint() noexcept;
     /// The server would understand the text of a cached statement in another way, or not at all.
     void onContextChange() noexcept;
-    const TextChanges& textChanges() const noexcept { return m_textChanges; }
+    TextChanges textChanges() const noexcept {
+        const std::uint32_t byAll = s_encryptionChanges.load(std::memory_order_relaxed);
+        return {.ofEncryption = m_textChanges.ofEncryption + byAll, .ofContext = m_textChanges.ofContext};
+    }
 
     // ---- ConnectionXA.cpp: distributed transactions
 
@@ -937,8 +939,9 @@ private:
     WriteRecord m_writes{getAllocator()};
     Corvane_Xid m_branch{};  ///< The open one of a transaction manager, or the last.
     ClientEncryption::UnsettledKeys m_unsettledKeys{m_transaction, getAllocator()};
-    TextChanges m_textChanges;
-    bool m_hasOpenDDL = false;  ///< The open transaction has changed the encryption, which a rollback takes back.
+    static inline std::atomic<std::uint32_t> s_encryptionChanges = 0;  ///< Those of columns, by all connections.
+    TextChanges m_textChanges;                                         ///< Without those.
+    EncryptionChange m_openChange = EncryptionChange::None;  ///< By the open transaction: others don't see it yet.
     ImplicitJoinStatus m_implicitJoinStatus = ImplicitJoinStatus::None;
     SessionModes m_sessionModes;             ///< What the sessions have of the wanted modes in `m_settings`.
     bool m_ddlAutocommitOfStatement = true;  ///< As the application's last statement on it has set it.

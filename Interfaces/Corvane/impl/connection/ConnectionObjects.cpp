@@ -1,4 +1,5 @@
 // The statements of a connection, and the end of what the server keeps for them: cursors and prepared statements.
+#include <algorithm>
 #include <cstdio>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
@@ -97,9 +98,12 @@ void Connection::collectStatementCounters() {
     m_statements.forEach([this](Statement& statement) { statement.submitCounters(counters()); });
 }
 
-void Connection::onDDL(bool changesEncryption) noexcept {
-    m_textChanges.ofEncryption += changesEncryption ? 1 : 0;
-    m_hasOpenDDL = m_hasOpenDDL || (changesEncryption && m_transaction.isWriteTransaction());
+void Connection::onDDL(EncryptionChange change) noexcept {
+    m_textChanges.ofEncryption += change == EncryptionChange::OfTables ? 1 : 0;
+    s_encryptionChanges.fetch_add(change == EncryptionChange::OfColumns ? 1 : 0, std::memory_order_relaxed);
+    if (m_transaction.isWriteTransaction()) {
+        m_openChange = std::max(m_openChange, change);
+    }
     if (m_parseInfoCache) {
         m_parseInfoCache->invalidateAll();
     }
@@ -107,8 +111,8 @@ void Connection::onDDL(bool changesEncryption) noexcept {
 
 void Connection::onSavepoint() noexcept {
     m_unsettledKeys.onSavepoint();
-    if (m_hasOpenDDL) {
-        onDDL(/*changesEncryption=*/true);
+    if (m_openChange != EncryptionChange::None) {
+        onDDL(EncryptionChange::OfTables);
     }
 }
 

@@ -454,15 +454,17 @@ void Connection::endByCommit() {
     count(CORVANE_PROFILE_COMMITS);
     m_writes.onEnded();
     m_transaction.end(/*clearPrimary=*/false);
-    m_hasOpenDDL = false;
+    if (std::exchange(m_openChange, EncryptionChange::None) == EncryptionChange::OfColumns) {
+        onDDL(EncryptionChange::OfColumns);
+    }
 }
 
 void Connection::endByRollback() {
     count(CORVANE_PROFILE_ROLLBACKS);
     m_writes.onEnded();
     m_transaction.end(/*clearPrimary=*/false);
-    if (std::exchange(m_hasOpenDDL, false)) {
-        onDDL(/*changesEncryption=*/true);
+    if (std::exchange(m_openChange, EncryptionChange::None) != EncryptionChange::None) {
+        onDDL(EncryptionChange::OfTables);
     }
     notifyStatementsOfRollback();
 }
@@ -482,7 +484,7 @@ void Connection::choosePrimaryForNextTransaction() {
 void Connection::clearTransactionState(const CloseSwitches& switches) {
     m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);  // nothing, if whoever has met the loss has told it
     m_transaction.end(switches.clearPrimary);
-    m_hasOpenDDL = false;
+    m_openChange = EncryptionChange::None;
     if (switches.byApplication && !switches.commit) {  // a commit that has failed must not succeed when tried again
         m_writes.onGivenUp();
     }

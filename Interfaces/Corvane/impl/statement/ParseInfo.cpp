@@ -51,7 +51,7 @@ const Conversion::Translator* ParseInfo::getColumnTranslator(std::uint64_t colum
 
 // ---- What the server says
 
-bool ParseInfo::takePrepareReply(const ReplyContents& reply, ConnectionItem& item) {
+bool ParseInfo::takePrepareReply(const ReplyContents& reply, std::uint32_t encryptionChanges, ConnectionItem& item) {
     const StatementID id = reply.getStatementID();
     if (id.isNull()) {
         item.error().setRuntimeError(item, ErrorCode::InvalidReplyPacket);
@@ -60,7 +60,7 @@ bool ParseInfo::takePrepareReply(const ReplyContents& reply, ConnectionItem& ite
     if (!takeDescriptions(reply, /*isComplete=*/true, item)) {
         return false;
     }
-    m_changesBefore = getConnection().textChanges();
+    m_changesBefore = {.ofEncryption = encryptionChanges, .ofContext = getConnection().textChanges().ofContext};
     m_functionCode = reply.functionCode;
     takeRouting(reply);
     return true;

@@ -47,8 +47,9 @@ public:
 
     // ---- What the server says. Errors go to `item`; a failure, also an exception, changes no description.
 
-    /// Takes all of the reply to a PREPARE. After a failure the id is dropped.
-    bool takePrepareReply(const ReplyContents& reply, ConnectionItem& item);
+    /// Takes all of the reply to a PREPARE. After a failure the id is dropped. `encryptionChanges` is the connection's
+    /// count from before the request: another connection may have changed the encryption meanwhile.
+    bool takePrepareReply(const ReplyContents& reply, std::uint32_t encryptionChanges, ConnectionItem& item);
     /// Takes the metadata parts that the reply to an outdated EXECUTE holds, and its statement id if it has one.
     bool takeRenewedMetadata(const ReplyContents& reply, ConnectionItem& item);
 
@@ -56,8 +57,8 @@ public:
     bool renewKeys(ConnectionItem& item);
     /// Whether a PREPARE would find the same tables as the last one: the schema and the user are still those.
     bool isInItsContext() const noexcept;
-    /// Whether this connection has changed the encryption of columns since the text was prepared, and a new PREPARE
-    /// would tell whether that concerns its parameters.
+    /// Whether this program has changed the encryption of columns since the text was prepared, and a new PREPARE would
+    /// tell whether that concerns its parameters.
     bool precedesEncryption() const noexcept;
 
     // ---- Statement ids. One is valid as long as its session belongs to the connection.

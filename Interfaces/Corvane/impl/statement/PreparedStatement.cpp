@@ -114,13 +114,14 @@ Corvane_Retcode PreparedStatement::prepareText() {
 
 // The id 0 leaves the choice of the session open.
 bool PreparedStatement::sendPrepare(ParseInfo& parseInfo, std::int32_t& connectionID, std::uint32_t timeout) {
+    const std::uint32_t encryptionChanges = connection().textChanges().ofEncryption;
     ReplyPacket reply;
     Attempts attempts(Attempts::Kind::Prepare, *this, parseInfo, timeout);
     attempts.stayOn(connectionID);
     attempts.run(reply, [&](StatementRequest& request) {
         return request.addCommand(parseInfo.text().bytes()) && request.joinIfDue();
     });
-    if (error() || !parseInfo.takePrepareReply(ReplyContents(reply), *this)) {
+    if (error() || !parseInfo.takePrepareReply(ReplyContents(reply), encryptionChanges, *this)) {
         return false;
     }
     connectionID = attempts.connectionID();

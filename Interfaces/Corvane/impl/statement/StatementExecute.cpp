@@ -160,9 +160,9 @@ void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactio
     m_functionCode = reply.functionCode;
     switch (m_functionCode) {
     case FunctionCode::DDL:
-        // Any DDL may put an encrypted table in the place of a plain one, as a renaming does.
-        connection().onDDL(/*changesEncryption=*/!connection().settings().keyStorePassword.isEmpty() ||
-                           ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE"));
+        connection().onDDL(ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE") ? EncryptionChange::OfColumns
+                           : connection().settings().keyStorePassword.isEmpty()         ? EncryptionChange::None
+                                                                                        : EncryptionChange::OfTables);
         break;
     case FunctionCode::SAVEPOINT: connection().onSavepoint(); break;
     case FunctionCode::COMMIT: connection().onCommit(transactionCountBefore); break;
