@@ -3,7 +3,8 @@
 /// - Handles are opaque. Results are `int`, non-zero = ok; `vexel_error` tells why a call failed.
 /// - Indexes start at 0. Texts are UTF-8; lengths are bytes without the NUL.
 /// - A connection and its statements may wander between threads, one call at a time. Only `vexel_cancel`,
-///   `vexel_num_rows` and the three parameter descriptions may run beside another call.
+///   `vexel_num_rows` and the three parameter descriptions may run beside another call, and when the program has
+///   switched `safeConcurrentResultSet` off, also `vexel_get_data_info`.
 ///
 /// The add-on loads the library at run time and takes only the types of the prototypes (`decltype(&vexel_init)`).
 #pragma once

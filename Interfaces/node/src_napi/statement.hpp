@@ -98,6 +98,7 @@ private:
     struct StatementExecuteBaton;
     struct ExecuteQueryBaton;
     struct ExecuteBatchBaton;
+    struct ReadParameterBaton;
     struct GetParameterValueBaton;
     struct GetParamDataBaton;
     struct SendParameterDataBaton;
@@ -196,6 +197,7 @@ private:
     Napi::Value getParameterLength(Arguments info);
     Napi::Value isParameterNull(Arguments info);
     Napi::Value getParameterValue(Arguments info);
+    bool beginReading(const ConnectionLock& lock, const ReadParameterBaton& baton, ErrorInfo& error);
     void getParamValueWork(ErrorInfo& error, GetParameterValueBaton& baton);
     Napi::Value getParamValueAfter(ErrorInfo& error, GetParameterValueBaton& baton, Napi::Env env);
     Napi::Value getData(Arguments info);

@@ -14,15 +14,20 @@
 
 namespace orvik_talvo_client_2_28_20 {
 
-struct Statement::GetParameterValueBaton : Call {
+/// What reads a value of the last execution. The first piece for the next one drops all values, and doesn't wait for
+/// the calls that are queued.
+struct Statement::ReadParameterBaton : Call {
     std::int32_t index = 0;
+    bool hasOpenRun = false;
+};
+
+struct Statement::GetParameterValueBaton : ReadParameterBaton {
     std::uint32_t execGeneration = 0;
     dqapi_native_type nativeType = NATIVE_NULL;
     Parameter value;  ///< A copy, since the after step doesn't hold the lock that guards the original.
 };
 
-struct Statement::GetParamDataBaton : Call {
-    std::int32_t index = 0;
+struct Statement::GetParamDataBaton : ReadParameterBaton {
     GetDataRange range;
     std::string_view bytesRead;
 };
@@ -134,6 +139,7 @@ Napi::Value Statement::getParameterValue(Arguments info) {
         !checkStatement(info, arguments.callbackIndex, WhileExecuting::Refused)) {
         return {};
     }
+    baton->hasOpenRun = _run.isOpen();
     baton->execGeneration = _exec_generation;
     baton->nativeType = _param_infos[baton->index].native_type;
     return startOperation(info, arguments.callbackIndex,
@@ -141,10 +147,21 @@ Napi::Value Statement::getParameterValue(Arguments info) {
                           std::move(baton));
 }
 
+bool Statement::beginReading(const ConnectionLock& lock, const ReadParameterBaton& baton, ErrorInfo& error) {
+    if (!beginWork(lock, error)) {
+        return false;
+    }
+    if (_run.isOpen() && !baton.hasOpenRun) {
+        getErrorMsg(AddonError::ExecInProgress, error);
+        return false;
+    }
+    return true;
+}
+
 void Statement::getParamValueWork(ErrorInfo& error, GetParameterValueBaton& baton) {
     const StatementThread thread(*this);
     const ConnectionLock lock(baton.connection.get());
-    if (!beginWork(lock, error)) {
+    if (!beginReading(lock, baton, error)) {
         return;
     }
     Parameter& value = _params[baton.index];
@@ -187,6 +204,7 @@ Napi::Value Statement::getData(Arguments info) {
         !baton->range.read(info, arguments.callbackIndex, /*leastLength=*/0)) {
         return {};
     }
+    baton->hasOpenRun = _run.isOpen();
     return startOperation(info, arguments.callbackIndex, Steps{&Statement::getDataWork, &Statement::getDataAfter},
                           _connection->lane(), std::move(baton));
 }
@@ -194,7 +212,7 @@ Napi::Value Statement::getData(Arguments info) {
 void Statement::getDataWork(ErrorInfo& error, GetParamDataBaton& baton) {
     const StatementThread thread(*this);
     const ConnectionLock lock(baton.connection.get());
-    if (!beginWork(lock, error)) {
+    if (!beginReading(lock, baton, error)) {
         return;
     }
     const std::span<char> room = baton.range.room();

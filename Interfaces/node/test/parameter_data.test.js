@@ -4,7 +4,7 @@
 
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
-const { connect, call, testBothWays, addonError, argumentError, callCount, failNext } = require('./fixture');
+const { connect, call, closeGate, testBothWays, addonError, argumentError, callCount, failNext } = require('./fixture');
 
 const STREAMED = { sendParameterData: true };
 const TOO_EARLY = addonError(-20003, 'The statement has not been executed yet.');
@@ -67,6 +67,17 @@ testBothWays('an output value that did not fit its buffer is an error', async (t
         run(statement, 'getParameterValue', 1),
         addonError(-20039, 'Internal Error: failure retrieving data while fetching result set'),
     );
+});
+
+test('a piece for the next execution takes no value from a queued call without an error', async (t) => {
+    const statement = connect(t, { threadPoolKey: 'gate' }).prepare('CALL copy_clob(?, ?)');
+    for (const [method, ...args] of [['getParameterValue'], ['getData', 0, Buffer.alloc(1), 0, 1]]) {
+        statement.exec(['a']);
+        const openGate = closeGate(t);
+        const reading = call(statement, method, 1, ...args);
+        statement.sendParameterData(0, Buffer.from('b'));
+        await Promise.all([openGate(), assert.rejects(reading, { code: -20038 })]);
+    }
 });
 
 testBothWays('the index of a parameter is checked', async (t, run) => {
