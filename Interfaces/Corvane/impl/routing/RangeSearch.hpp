@@ -18,7 +18,11 @@ class Tracer;
 struct RangeStep {
     using Type = Communication::Protocol::PartitionTypeEnum;
 
-    enum class Kind : std::uint8_t { SingleValue, MultiValue, Rest };
+    enum class Kind : std::uint8_t {
+        SingleValue,
+        MultiValue,  ///< A range.
+        Rest,        ///< What no other step holds, NULL included.
+    };
 
     // Each returns whether the step holds some x for which `x op value` is true.
     bool contains_lt(std::string_view value, Type type) const noexcept;

@@ -188,6 +188,36 @@ void takeSecret(ConnectProperties& properties, const char* key, EncodedString& s
     properties.erase(key);
 }
 
+/// The key store of client-side encryption.
+void takeKeyStore(Settings& settings, ConnectProperties& properties) {
+    if (!isGiven(properties, "clientside_encryption_keyStore_password")) {
+        return;
+    }
+    takeSecret(properties, "clientside_encryption_keyStore_password", settings.keyStorePassword);
+    const char* const name = properties.get("clientside_encryption_keyStore_fileName", nullptr);
+    zemtc::string path(name != nullptr ? name : "", properties.getAllocator());
+    FileAccessClient::makeAbsolute(path);  // or a program that changes its directory would get a second key store
+    settings.keyStoreFileName.set(name != nullptr ? path.c_str() : nullptr, EncodedString::ZERO_TERMINATED, ASCII);
+}
+
+/// No attempt at one server may take longer than the wait for any reply.
+void readTimeouts(Settings& settings, const ConnectProperties& properties) {
+    const auto milliseconds = [&](const char* key, const char* defaultValue) {
+        return static_cast<std::uint32_t>(numberInAnyBase(textOf(properties, key, defaultValue)));
+    };
+    const std::uint32_t limit = properties.getUInt4Property("communicationTimeout", 0);
+    const std::uint32_t ofNode = milliseconds("nodeConnectTimeout", "60000");
+    settings.connectTimeout = milliseconds("connectTimeout", "");
+    settings.communicationTimeout = limit;
+    settings.nodeConnectTimeout = limit != 0 && (ofNode == 0 || ofNode > limit) ? limit : ofNode;
+
+    if (const char* const seconds = properties.get("clientReconnectWaitTimeout", nullptr)) {
+        settings.clientReconnectWaitTimeoutGiven = true;
+        settings.clientReconnectWaitTimeout = static_cast<std::int32_t>(decimal(seconds));
+        settings.initialClientReconnectWaitTimeout = settings.clientReconnectWaitTimeout;
+    }
+}
+
 void completeZULMProperties(ConnectProperties& properties) {
     if (const char* const format = properties.get("dataFormatSupport", nullptr); format == nullptr) {
         putUnlessGiven(properties, "compatibleMetadata", "1");
@@ -302,13 +332,7 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
     primaryConnectionPolicy =
         valueOf(POLICIES, textOf(properties, "primaryConnection"), PrimaryConnectionPolicy::Anchor);
 
-    connectTimeout = static_cast<std::uint32_t>(numberInAnyBase(textOf(properties, "connectTimeout")));
-    communicationTimeout = properties.getUInt4Property("communicationTimeout", 0);
-    nodeConnectTimeout = static_cast<std::uint32_t>(numberInAnyBase(textOf(properties, "nodeConnectTimeout", "60000")));
-    if (communicationTimeout != 0 && (nodeConnectTimeout == 0 || nodeConnectTimeout > communicationTimeout)) {
-        nodeConnectTimeout = communicationTimeout;
-    }
-
+    readTimeouts(*this, properties);
     decimalPointSeparator = *textOf(properties, "decimalPointSeparator", ".");
     associatedConnectionIdGiven = isGiven(properties, "associatedConnectionId");
     fetchSize = properties.getUInt4Property("fetchSize", 0);
@@ -317,18 +341,7 @@ Corvane_Retcode ConnectionSettings::checkProperties(ConnectProperties& propertie
     checkPropertiesProxy(properties);
     checkPropertiesWebSocket(properties);
 
-    if (isGiven(properties, "clientside_encryption_keyStore_password")) {
-        takeSecret(properties, "clientside_encryption_keyStore_password", keyStorePassword);
-        const char* const name = properties.get("clientside_encryption_keyStore_fileName", nullptr);
-        zemtc::string path(name != nullptr ? name : "", keyStoreFileName.getAllocator());
-        FileAccessClient::makeAbsolute(path);  // or a program that changes its directory would get a second key store
-        keyStoreFileName.set(name != nullptr ? path.c_str() : nullptr, EncodedString::ZERO_TERMINATED, ASCII);
-    }
-    if (const char* const seconds = properties.get("clientReconnectWaitTimeout", nullptr)) {
-        clientReconnectWaitTimeoutGiven = true;
-        clientReconnectWaitTimeout = static_cast<std::int32_t>(decimal(seconds));
-        initialClientReconnectWaitTimeout = clientReconnectWaitTimeout;
-    }
+    takeKeyStore(*this, properties);
     if (isTopologyIgnored()) {
         setIgnoreTopology(properties, error, item, nullptr, ignoreTopology);
     }
