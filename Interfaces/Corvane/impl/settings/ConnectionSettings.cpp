@@ -64,8 +64,8 @@ constexpr Switch SWITCHES_BEFORE_LOGON[] = {
     {"retryPreferredAddressOnRedirectFail",     &Settings::retryPreferredAddressOnRedirectFail,     true},
 };
 
-/// Read anew for each server that is tried, before its connect reply is. Two are in both tables: the logon needs them,
-/// and the reply of an earlier server may have switched them off.
+/// Read anew for each server that is tried, before its connect reply is. Three are in both tables: the reply of an
+/// earlier server may have switched them off.
 constexpr Switch SWITCHES_AFTER_LOGON[] = {
     {"chopBlanksInput",              &Settings::chopBlanksInput,              false},
     {"spaceOption",                  &Settings::spaceOption,                  false},
@@ -79,6 +79,7 @@ constexpr Switch SWITCHES_AFTER_LOGON[] = {
     {"splitBatchCommands",           &Settings::splitBatchCommands,           true},
     {"scrollableResult",             &Settings::scrollableResultSet,          false},
     {"cachedViewTS",                 &Settings::cachedViewTS,                 true},
+    {"prefetch",                     &Settings::prefetch,                     true},
     {"ENCRYPT",                      &Settings::encrypt,                      false},
     {"routeDirectExecute",           &Settings::routeDirectExecute,           false},
     {"allowFetchWarnings",           &Settings::allowFetchWarnings,           false},
@@ -410,6 +411,7 @@ void ConnectionSettings::setFlagsFromConnectionProperties(bool isReconnect, Conn
     }
     cursorHoldability = valueOf(HOLDABILITIES, textOf(properties, "cursorHoldabilityType"), cursorHoldability);
     readSwitches(*this, SWITCHES_AFTER_LOGON, properties);
+    communicationTimeout = properties.getUInt4Property("communicationTimeout", 0);  // without an earlier server's limit
     spatialTypes = evaluateSpatialSupport(properties);
     systemReplicationProtocolVersion = replicationProtocolVersion(properties);
 

@@ -154,6 +154,17 @@ TEST_F(ConnectionSettingsTest, TheServersPingTimeCapsTheCommunicationTimeout) {
     }
 }
 
+TEST_F(ConnectionSettingsTest, NoLimitIsLeftOverFromTheServerThatWasTriedBefore) {
+    check({{"communicationTimeout", "9000"}});
+    receive({Option::integer(56, 1), Option::integer(53, 0x400)});
+    ASSERT_EQ(settings.communicationTimeout, 4000U);
+    ASSERT_FALSE(settings.prefetch);
+    settings.setFlagsFromConnectionProperties(false, properties);
+    receive({});
+    EXPECT_EQ(settings.communicationTimeout, 9000U);
+    EXPECT_TRUE(settings.prefetch);
+}
+
 TEST_F(ConnectionSettingsTest, IdlePingsRuleOutPrefetchUnlessTheServerTakesBoth) {
     for (const auto& [flags, prefetch] : {std::pair(0, true), std::pair(0x400, false), std::pair(0xC00, true)}) {
         check({});
