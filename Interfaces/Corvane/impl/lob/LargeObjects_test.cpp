@@ -1,4 +1,5 @@
 // Large objects and data at execute, as an application sees them.
+#include <array>
 #include <atomic>
 #include <random>
 
@@ -937,6 +938,22 @@ TEST_F(LargeObjectsTest, ALostTransactionIsToldRatherThanAValueThatDoesNotConver
     server.once(MessageType::ReadLob, closesBefore());
     EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
     EXPECT_EQ(codeOf(prepared), -10807);
+}
+
+TEST_F(LargeObjectsTest, ALostTransactionIsToldBesideTheRowThatWasBeingCopied) {
+    insertBlob("written");
+    std::array<Corvane_LOB, 2> sources;
+    sources.fill(handleOf(selectValue(TypeCode::Blob, Cell::generated(70'000))));
+    std::array<long long, 2> copies{CORVANE_COPY_LOB, CORVANE_COPY_LOB};
+    prepared->bindParameter(1, CORVANE_HOSTTYPE_BLOB, sources.data(), copies.data(), sizeof(Corvane_LOB));
+    prepared->setBatchSize(2);
+    server.once(MessageType::ReadLob, closesBefore());
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    std::vector<int> codes{codeOf(prepared)};
+    while (prepared->error().nextError() == CORVANE_OK) {
+        codes.push_back(codeOf(prepared));
+    }
+    EXPECT_THAT(codes, testing::ElementsAre(-10319, -10512, -10807));
 }
 
 TEST_F(LargeObjectsTest, ASearchInATextCountsUnitsAndIsTraced) {

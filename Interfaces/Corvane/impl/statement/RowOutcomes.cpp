@@ -141,6 +141,7 @@ void RowOutcomes::matchErrors(std::span<const std::uint32_t> rows, const RowsAff
             keepError(rows[index], failures[next++]);
         }
     }
+    setAside(failures, next);
 }
 
 void RowOutcomes::keepError(std::uint32_t row, const ErrorDetails& error) {
@@ -167,6 +168,7 @@ void RowOutcomes::failRow(std::uint32_t row) noexcept {
         withMemory([&] {
             if (const ErrorCollection failures = takeFailures(); !failures.empty()) {
                 keepError(row, failures.front());
+                setAside(failures, 1);
             }
         });
     }
@@ -175,6 +177,13 @@ void RowOutcomes::failRow(std::uint32_t row) noexcept {
 
 void RowOutcomes::forgetFrom(std::uint32_t row) noexcept {
     m_errorOfRow.erase(m_errorOfRow.lower_bound(row), m_errorOfRow.end());
+}
+
+// Among them may be the loss of the transaction, without which the application would commit what follows.
+void RowOutcomes::setAside(const ErrorCollection& failures, std::size_t first) {
+    for (std::size_t index = first; index < failures.size(); ++index) {
+        m_otherRecords.emplace_back(failures[index], m_statement.getAllocator());
+    }
 }
 
 void RowOutcomes::setAside() noexcept {

@@ -74,6 +74,8 @@ private:
     void withMemory(const Step& step) noexcept;
     void keepError(std::uint32_t row, const ErrorDetails& error);
     ErrorCollection takeFailures();
+    /// Keeps the failures from `first` on, which belong to no row.
+    void setAside(const ErrorCollection& failures, std::size_t first);
     void matchErrors(std::span<const std::uint32_t> rows, const RowsAffectedPart& counts, bool rolledBack);
     ErrorCollection listRowErrors() const;
 
