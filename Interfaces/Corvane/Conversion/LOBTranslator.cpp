@@ -77,13 +77,13 @@ Corvane_Retcode LOBTranslator::translateLOB(const InputValue& input) const {
 }
 
 WriteLOB* LOBTranslator::createWriteLOB(const Parameter& parameter, ConnectionItem& item, Error& error, long long row,
-                                        long long rowSize, bool lastRow) const {
+                                        long long rowSize, bool deferData) const {
     const TranslatorCall call(item, "LOBTranslator::createWriteLOB");
     const BoundValue value = parameter.value(row, rowSize);
     const bool isBinary = value.info().pieceType == CORVANE_HOSTTYPE_BINARY;
     const WriteLOB::Origin origin{
         getIndex(), row + 1,
-        lobTypeOf(getTypeCode(), isBinary ? LOBSourceTypeEnum::BINARY : LOBSourceTypeEnum::CHARACTER), lastRow};
+        lobTypeOf(getTypeCode(), isBinary ? LOBSourceTypeEnum::BINARY : LOBSourceTypeEnum::CHARACTER), deferData};
     zemtc::auto_ptr<WriteLOB> writeLOB;
     guarded(item, error, [&] {
         if (value.indicator == CORVANE_COPY_LOB) {
@@ -98,8 +98,8 @@ WriteLOB* LOBTranslator::createWriteLOB(const Parameter& parameter, ConnectionIt
 
 WriteLOB* LOBTranslator::createWriteLOB(ParametersPart& part, const Parameter& parameter, ConnectionItem& item,
                                         Error& error, long long row, long long rowSize, bool& bufferFull,
-                                        bool lastRow) const {
-    zemtc::auto_ptr<WriteLOB> writeLOB(createWriteLOB(parameter, item, error, row, rowSize, lastRow),
+                                        bool deferData) const {
+    zemtc::auto_ptr<WriteLOB> writeLOB(createWriteLOB(parameter, item, error, row, rowSize, deferData),
                                        item.getAllocator());
     const Corvane_Retcode result = writeLOB ? writeLOB->putExecuteDescriptor(part, item) : CORVANE_NOT_OK;
     bufferFull = result == CORVANE_BUFFER_FULL;

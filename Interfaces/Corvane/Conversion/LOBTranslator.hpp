@@ -15,9 +15,9 @@ public:
 
     /// For a value that is not NULL, and has passed `translateInput`. With a part it adds the descriptor.
     WriteLOB* createWriteLOB(ParametersPart& part, const Parameter& parameter, ConnectionItem& item, Error& error,
-                             long long row, long long rowSize, bool& bufferFull, bool lastRow) const override;
+                             long long row, long long rowSize, bool& bufferFull, bool deferData) const override;
     WriteLOB* createWriteLOB(const Parameter& parameter, ConnectionItem& item, Error& error, long long row,
-                             long long rowSize, bool lastRow) const override;
+                             long long rowSize, bool deferData) const override;
 
     /// Returns null with an error, and for a NULL without one.
     ReadLOB* createReadLOB(ColumnSource& source, ConnectionItem& item, std::int64_t row, std::int64_t rowOffset,

@@ -107,7 +107,7 @@ struct Parameter {
     bool addressBound = false;
     bool terminate = true;
     bool endsAtLength = false;  ///< After the bound length lies another row, or nothing. Each execution sets it.
-    bool lastRowLOB = false;    ///< In an array, no data of this large object goes with the rows.
+    bool defersData = false;    ///< In an array, no data of this large object goes with the rows.
 
 private:
     static constexpr long long POINTER_SIZE = sizeof(void*);

@@ -148,9 +148,9 @@ public:
     // Only a large object has a writer. Here they return null, with the reason in `error`.
     virtual WriteLOB* createWriteLOB(ParametersPart& part, const Parameter& parameter, ConnectionItem& item,
                                      Error& error, long long row, long long rowSize, bool& bufferFull,
-                                     bool lastRow) const;
+                                     bool deferData) const;
     virtual WriteLOB* createWriteLOB(const Parameter& parameter, ConnectionItem& item, Error& error, long long row,
-                                     long long rowSize, bool lastRow) const;
+                                     long long rowSize, bool deferData) const;
 
     // The rows of a Tavec stream.
     virtual std::size_t getAlignedStreamRowSize(const Parameter& /*parameter*/) const { return 0; }

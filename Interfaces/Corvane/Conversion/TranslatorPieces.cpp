@@ -130,13 +130,13 @@ Corvane_Retcode Translator::appendInput(Communication::Protocol::WriteLOBRequest
 
 WriteLOB* Translator::createWriteLOB(ParametersPart& /*part*/, const Parameter& parameter, ConnectionItem& item,
                                      Error& error, long long row, long long rowSize, bool& bufferFull,
-                                     bool lastRow) const {
+                                     bool deferData) const {
     bufferFull = false;
-    return Translator::createWriteLOB(parameter, item, error, row, rowSize, lastRow);
+    return Translator::createWriteLOB(parameter, item, error, row, rowSize, deferData);
 }
 
 WriteLOB* Translator::createWriteLOB(const Parameter& parameter, ConnectionItem& item, Error& error, long long /*row*/,
-                                     long long /*rowSize*/, bool /*lastRow*/) const {
+                                     long long /*rowSize*/, bool /*deferData*/) const {
     const TranslatorCall call(item, "Translator::createWriteLOB");
     setConversionNotSupportedErrorMessage(error, hosttype_tostr(parameter.hostType), typeName(), item);
     return nullptr;

@@ -226,7 +226,7 @@ Corvane_Retcode PreparedStatement::bindParameterAddr(std::uint32_t index, Corvan
                         .length = length,
                         .addressBound = true,
                         .terminate = terminate,
-                        .lastRowLOB = isLastRowLob});
+                        .defersData = isLastRowLob});
 }
 
 Corvane_Retcode PreparedStatement::bind(std::uint32_t index, const Parameter& binding) {

@@ -65,7 +65,7 @@ inline Corvane_Retcode RowWriter::writeValue(ParametersPart& part, const Column&
     }
     if (column.translator->isLOB()) [[unlikely]] {
         return m_statement.lobs().addValue(part, *column.translator, *column.binding, row, m_rowSize,
-                                           column.binding->lastRowLOB && m_statement.isArrayExecution());
+                                           column.binding->defersData && m_statement.isArrayExecution());
     }
     return column.translator->translateInput(part, *column.binding, m_statement, row, m_rowSize, column.scale);
 }
