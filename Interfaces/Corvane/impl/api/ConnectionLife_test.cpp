@@ -296,6 +296,7 @@ public:
             if (heed(succeeded(put) ? m_handle.close() : put, m_insertHandle.statement)) {
                 expect(number, true, m_connection->getAutoCommit());  // which a refused commit has left on
             }
+            m_world.latestSession = 0;  // or the other connection's next statement would take it for its own
         }
     }
 

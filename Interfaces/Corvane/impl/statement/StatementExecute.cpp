@@ -147,7 +147,11 @@ bool Statement::checkMayExecute() {
 
 bool Statement::checkForLostWrites() {
     m_writeNote = connection().writes().note();
-    return isInternal() || connection().checkForLostWrites(m_diag);  // only the application's own tell it
+    if (isInternal()) {
+        return true;  // only the application's own tell it
+    }
+    connection().settings().dropsSuppressed = false;  // it goes on, also after a close that was refused
+    return connection().checkForLostWrites(m_diag);
 }
 
 void Statement::revokeLostRows(std::uint32_t firstRow) noexcept {
