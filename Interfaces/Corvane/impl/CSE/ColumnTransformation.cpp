@@ -68,10 +68,16 @@ void ColumnTransformation::run() {
         fail("Failed to prepare update");
     }
     checkTargets();
-    while (convertColumnBatch()) {
+    // On a table that is written all the time there are always new rows, so the lock doesn't wait for a batch without.
+    std::size_t rows = m_batchSize;
+    while (rows == m_batchSize) {
+        rows = convertColumnBatch();
+    }
+    if (rows != 0) {
+        convertColumnBatch();
     }
     lockTable();
-    while (convertColumnBatch()) {
+    while (convertColumnBatch() != 0) {
     }
     finishClientsideEncryption();
 }
@@ -123,16 +129,19 @@ SqlBuilder ColumnTransformation::createTransformUpdateSql() const {
 
 // ---- One batch
 
-bool ColumnTransformation::convertColumnBatch() {
+std::size_t ColumnTransformation::convertColumnBatch() {
     constexpr int MOST_ATTEMPTS = 11;
     std::uint64_t delay = 10'000;
     for (int attempt = 1;; ++attempt, delay *= 2) {
         const std::size_t rows = selectBatch();
         if (rows == 0) {
-            return false;
+            return 0;
         }
         if (updateBatch(rows)) {
-            break;
+            if (!m_isLocked && !m_scope.commit()) {
+                fail("Failed to to commit updated data");
+            }
+            return rows;
         }
         if (attempt == MOST_ATTEMPTS) {
             fail("Too many serialization errors occured when executing update");
@@ -144,10 +153,6 @@ bool ColumnTransformation::convertColumnBatch() {
         }
         s_sleep(delay);
     }
-    if (!m_isLocked && !m_scope.commit()) {
-        fail("Failed to to commit updated data");
-    }
-    return true;
 }
 
 std::size_t ColumnTransformation::selectBatch() {

@@ -51,8 +51,8 @@ private:
     SqlBuilder createTransformUpdateSql() const;
     SqlBuilder withTable(SqlBuilder::Words before, SqlBuilder::Words after) const;
 
-    /// Returns false when there was no row left.
-    bool convertColumnBatch();
+    /// Returns the number of rows, which is 0 when none was left.
+    std::size_t convertColumnBatch();
     /// Returns the number of rows.
     std::size_t selectBatch();
     void describeColumns(ResultSet& rows);

@@ -611,6 +611,18 @@ TEST_F(EncryptionTest, ATransformationWaitsForConflictsAndEndsWithoutProgress) {
     EXPECT_EQ(alter("ON WITH S.K RANDOM"), "Altering of Column failed. Property Name: primary_key is empty\n");
 }
 
+TEST_F(EncryptionTest, ATransformationEndsOnATableThatIsWrittenAllTheTime) {
+    constexpr int MOST = 20;
+    fillTable();
+    int written = 0;
+    server.always(MessageType::Commit, [&](Answer&, const Request&) {
+        written += written < MOST ? 1 : 0;
+        server.execute("INSERT OR IGNORE INTO T (ID) VALUES (" + std::to_string(10 + written) + ")");
+    });
+    EXPECT_EQ(alter("ON WITH S.K DETERMINISTIC"), "");
+    EXPECT_LT(written, MOST);
+}
+
 // UTF-8 is encrypted as it is, so that equal texts stay equal, but the server has to get CESU-8.
 TEST_F(EncryptionTest, ADecryptedColumnHoldsTextAsAPlainOneDoes) {
     ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(3) CLIENTSIDE ENCRYPTION ON WITH S.K "
