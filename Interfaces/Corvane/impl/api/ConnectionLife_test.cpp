@@ -24,6 +24,7 @@ using Item = Corvane::Corvane_ConnectionItem;
 // What the server says when it refuses a request, and when it has ended the transaction as well.
 const ErrorEntry REFUSED{301, "refused"};
 const ErrorEntry ROLLED_BACK{133, "rolled back"};
+const ErrorEntry FATAL{139, "fatal", ErrorLevel::Fatal};
 
 // ---- What a connection's program may expect of its writes
 
@@ -115,6 +116,7 @@ struct Program {
     std::size_t servers = 1;
     bool hasImplicitSessions = false;
     bool joinsOnPrepare = false;
+    const char* primaryConnection = "ANCHOR";
     std::vector<Step> steps = {};
 };
 
@@ -125,7 +127,7 @@ struct World {
             servers[index].define([this](const std::string& sql) { return definitionOf(sql); });
         }
         if (servers.size() > 1) {
-            servers.always(When::sql(MessageType::Prepare, INSERT), addsPart(hashPartitions({{1}}, {{{1}}, {{2}}})));
+            servers.always(When::sql(MessageType::Prepare, INSERT), addsPart(partitionsOver(servers.size())));
         }
     }
 
@@ -135,6 +137,10 @@ struct World {
         settings.connectOptions = {Option::boolean(47, program.hasImplicitSessions)};
         settings.features = program.joinsOnPrepare ? feature::joinOnPrepare : 0;
         return settings;
+    }
+
+    static ReplyPart partitionsOver(std::size_t count) {
+        return count == 2 ? hashPartitions({{1}}, {{{1}}, {{2}}}) : hashPartitions({{1}}, {{{1}}, {{2}}, {{3}}});
     }
 
     /// The statements need no table: the journal knows what has become of each execution.
@@ -220,6 +226,19 @@ public:
 
     void insert(int) { writeText("INSERT #"); }
     void update(int) { writeText("UPDATE #"); }
+
+    void insertBatch(int count) {
+        const bool commitsAtOnce = m_connection->getAutoCommit();
+        const int first = m_world.writes + 1;
+        for (int row = 0; row < count; ++row) {
+            m_statement->addBatch(("INSERT #" + std::to_string(newWrite())).c_str());
+        }
+        const bool hasSucceeded = heedExecution(m_statement->executeBatch(), m_statement);
+        const std::int32_t* const statuses = m_statement->getRowStatus();
+        for (int row = 0; row < count; ++row) {
+            expect(first + row, hasSucceeded || (statuses != nullptr && statuses[row] > 0), commitsAtOnce);
+        }
+    }
 
     void insertRows(int count) {
         if (prepare(m_insert)) {
@@ -379,6 +398,7 @@ public:
         properties.setBooleanProperty("autocommit", m_world.program.startsWithAutoCommit);
         properties.setBooleanProperty("_corvane_pooling", m_world.program.isPooled);
         properties.setProperty("distribution", "statement");
+        properties.setProperty("primaryConnection", m_world.program.primaryConnection);
         const bool hasSucceeded = heed(m_connection->connect(m_world.servers[0].address().c_str(), "", "DEMO",
                                                              "Secret1", Corvane_StringEncodingType::UTF8, properties),
                                        m_connection);
@@ -415,6 +435,7 @@ public:
     void endSession(int request) { m_world.arm(request, takesLeave()); }
     void refuse(int request) { m_world.arm(request, failsWith(REFUSED)); }
     void rollBack(int request) { m_world.arm(request, failsWith(ROLLED_BACK), rollsBack()); }
+    void failFatally(int request) { m_world.arm(request, failsWith(FATAL)); }
     void delay(int request) { m_world.arm(request, sendsHeartbeats(1, std::chrono::milliseconds(1))); }
 
 private:
@@ -519,7 +540,7 @@ private:
         if (told == Told::Success) {
             settleDoubts();
         }
-        if (told != Told::Failure) {
+        if (told != Told::Failure || !m_connection->isConnected()) {
             endTransaction(Expected::Gone);
         }
     }
@@ -599,6 +620,7 @@ private:
 constexpr Kind KINDS[] = {
     {"insert", 10, 0, &Actor::insert},
     {"update", 3, 0, &Actor::update},
+    {"batch of texts", 3, 3, &Actor::insertBatch},
     {"insert rows", 10, 5, &Actor::insertRows},
     {"insert texts", 3, 5, &Actor::insertTexts},
     {"begin a BLOB", 3, 0, &Actor::beginPieces},
@@ -627,6 +649,7 @@ constexpr Kind KINDS[] = {
     {"FAULT end the session after request", 5, 5, &Actor::endSession, true},
     {"FAULT refuse request", 3, 5, &Actor::refuse, true},
     {"FAULT refuse and roll back request", 3, 5, &Actor::rollBack, true},
+    {"FAULT fatal error for request", 2, 5, &Actor::failFatally, true},
     {"FAULT delay request", 1, 5, &Actor::delay, true},
 };
 
@@ -636,9 +659,10 @@ Program programOf(unsigned seed) {
     Program program{.startsWithAutoCommit = pick(3) == 0,
                     .isPooled = pick(4) == 0,
                     .actors = pick(5) == 0 ? 2U : 1U,
-                    .servers = pick(3) == 0 ? 2U : 1U};
+                    .servers = pick(3) == 0 ? 2 + pick(2) : 1};
     program.hasImplicitSessions = program.servers > 1 && pick(3) != 0;
     program.joinsOnPrepare = program.hasImplicitSessions && pick(2) == 0;
+    program.primaryConnection = std::array{"ANCHOR", "LASTPRIMARY", "LASTEXECUTE"}[pick(3)];
     int sum = 0;
     for (const Kind& kind : KINDS) {
         sum += kind.weight;
@@ -664,7 +688,7 @@ struct Verdict {
 Verdict run(const Program& program) {
     World world(program);
     world.note(program.startsWithAutoCommit ? "\n  auto-commit" : "\n  no auto-commit",
-               program.isPooled ? ", pooled" : "", program.servers > 1 ? ", two servers" : "",
+               program.isPooled ? ", pooled" : "", ", servers: ", program.servers, ", ", program.primaryConnection,
                program.hasImplicitSessions ? ", implicit sessions" : "",
                program.joinsOnPrepare ? ", join on prepare" : "");
     std::vector<std::unique_ptr<Actor>> actors;
