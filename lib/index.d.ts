@@ -174,8 +174,8 @@ export interface PoolProperties {
     /** Seconds after which an idle connection is closed. That happens when the pool is next used. */
     maxPooledIdleTime?: number;
     /**
-     * Milliseconds that `getConnection` waits when all connections are in use. Only half of the workers may wait, so
-     * with the usual 24 no more than a dozen calls; those beyond fail at once.
+     * Milliseconds that `getConnection` waits when all connections are in use. With the usual 24 workers 13 calls may
+     * wait; those beyond fail at once.
      */
     maxWaitTimeoutIfPoolExhausted?: number;
 }
@@ -338,7 +338,7 @@ export class Statement {
      */
     sendParameterData(index: number, piece: ArrayBufferView | null, callback?: Callback): void;
 
-    /** The value of a parameter after the last execution: of an output parameter, what the database has set. */
+    /** A parameter's value in the last `exec` or `execQuery`: of an output parameter, what the database has set. */
     getParameterValue(index: number): Value;
     getParameterValue(index: number, callback: Callback<Value>): void;
     /** The length of a parameter's value in bytes. */
