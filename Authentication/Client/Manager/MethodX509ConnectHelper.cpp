@@ -14,7 +14,8 @@ namespace {
 
 using namespace Crypto::X509;
 
-constexpr std::uint32_t CONVERSION_FLAGS = 5;
+/// Nothing of ours reads the 4.
+constexpr std::uint32_t CONVERSION_FLAGS = CertificateStore::REQUIRE_OWN_CERTIFICATE | 4;
 constexpr std::int64_t PROOF_LIFETIME = 300;  // seconds
 constexpr int ERROR_WRONG_PASSWORD = 301133;
 

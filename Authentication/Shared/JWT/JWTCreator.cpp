@@ -41,7 +41,7 @@ constexpr AlgorithmTraits ALGORITHMS[] = {
 };
 // clang-format on
 
-constexpr std::size_t WIDEST_COMPONENT = 96;
+constexpr std::size_t WIDEST_COMPONENT = 66;
 
 const AlgorithmTraits& traitsOf(JWTCreator::Algorithm algorithm) noexcept {
     return ALGORITHMS[static_cast<std::size_t>(algorithm)];
