@@ -66,9 +66,9 @@ private:
 /// Intent and exclusive holds are not recursive. A shared holder that waits for any further hold can deadlock with a
 /// promotion; `SharedHandle::copy` is the safe way to a second one.
 ///
-/// The forms without a context (or with a null one) act for the calling
-/// thread's. Time-outs are microseconds (0: no limit); a timed operation returns true when it timed out, a try
-/// operation when it got the lock. Every `lockCount` must be 1. Misuse ends the process.
+/// The forms without a context, or with a null one, take that of the calling thread. Time-outs are microseconds (0: no
+/// limit). A timed operation returns true when it timed out, but a try operation when it got the lock. Every
+/// `lockCount` must be 1. Misuse ends the process.
 class ReadWriteLock : public SharedLock, public IntentLock, public ExclusiveLock {
 public:
     using Context = ExecutionClient::Context;

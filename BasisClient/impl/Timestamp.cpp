@@ -56,7 +56,7 @@ private:
     std::int64_t readDate() {
         const Number first = readNumber<std::uint64_t>();
         if (*m_next == 'T') {
-            require(first.width == 6);
+            require(first.width == 6);  // YYMMDD, of the years from 1900 to 1999
             return midnight(first.value / 10000, first.value / 100 % 100, first.value % 100);
         }
         require(skipOneOf("-:"));

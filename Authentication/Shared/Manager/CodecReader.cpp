@@ -33,7 +33,8 @@ InHex<CodecParameterReference> countBytes(const std::uint8_t* data) {
     return {{data, CodecParameter::COUNT_SIZE}};
 }
 
-/// Any value but a method's name may be a cookie, a token or a proof, or hold one.
+/// One line in hexadecimal and one as text. Any value but a method's name may be a cookie, a token or a proof, or hold
+/// one.
 void traceValue(std::size_t index, const CodecParameterReference& value) {
     if (!TRACE_AUTHENTICATION_CODEC.isActive(DiagnoseClient::TraceLevel::Debug)) {
         return;

@@ -48,7 +48,7 @@ public:
         if (m_outputs.debug != nullptr) {
             *m_outputs.debug << "\n      lockReadRecordSet: " << m_locked;
         }
-        // `set` keeps a secure string's buffer. As ASCII, a name or password would lose what lies beyond Latin-1.
+        // As ASCII, a name or password would lose what lies beyond Latin-1.
         m_outputs.connectionEnv.set("", 0, Encoding::Ascii);
         m_outputs.databaseName.set("", 0, Encoding::Ascii);
         m_outputs.user.set("", 0, Encoding::UTF8);
@@ -59,7 +59,7 @@ public:
                               read(DatabaseNameSuffix, m_outputs.databaseName, Optional) &&
                               read(ConnectionEnvSuffix, m_outputs.connectionEnv, Required);
         if (complete) {
-            lock.unlock();
+            lock.unlock();  // the end of the scope would ignore a failure
         }
         return complete;
     }

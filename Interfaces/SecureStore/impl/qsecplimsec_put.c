@@ -15,7 +15,7 @@ typedef struct Put {
     bool plain;
     char ident[QSEC_PLIMSEC_MAX_RECORD_KEY];
     qsecplimsecKey key;
-    bool together;  ///< With others, which would be of no use beside a record that was overlooked.
+    bool together;  ///< One of several changes. They fail where damage may hide a record that had to be deleted.
     bool deletedAny;
     long* replaced;  ///< Where the active records with the key start, oldest first.
     size_t replacedCount;

@@ -27,7 +27,7 @@ Napi::FunctionReference& s_constructor() {
 }
 
 std::mutex g_max_waiting_threads_mutex;
-constinit std::int32_t g_max_waiting_threads = 0;
+constinit std::int32_t g_max_waiting_threads = 0;  ///< How many wait now. The most is what `occupy` computes.
 
 /// A place among the threads that wait for any pool. They are few, so that workers are left to return connections.
 class WaitingSlot {
@@ -90,6 +90,7 @@ CheckedArguments checkCallback(const Napi::CallbackInfo& info, const char* funct
     return checkParameters(info, function, {JS_FUNCTION});
 }
 
+/// `connectionLifetime`, spelt right, is accepted and has no effect in such a pool.
 bool isImplicitPoolingPair(std::string_view pair) {
     constexpr std::string_view kKeys[] = {"pooling", "maxPoolSize", "connectionLiftTime", "poolingCheck"};
     const std::string key = trimString(keyOfPair(pair));

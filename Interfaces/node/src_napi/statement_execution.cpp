@@ -218,7 +218,7 @@ Napi::Value Statement::exec(Arguments info) {
         return {};
     }
     if (BatchRows::allHaveLength(info[0], _num_input_params)) {
-        return execBatch(info);
+        return execBatch(info);  // as programs expect of an array of rows
     }
     auto baton = std::make_unique<StatementExecuteBaton>();
     if (!canRunJavaScript(info.Env()) ||

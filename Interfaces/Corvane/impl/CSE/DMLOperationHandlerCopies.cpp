@@ -65,7 +65,7 @@ zemtc::smart_ptr<CipherKey> DMLOperationHandler::unwrap(std::string_view wrapped
         throwReason({KEYPAIRS_NOT_LOADED});
     }
     if (!named) {
-        m_item.diagnostics().dropOrDowngradeErrors();
+        m_item.diagnostics().dropOrDowngradeErrors();  // another key pair may open the copy
     }
     for (std::size_t index = 0; !key && index < localIDs.size(); ++index) {
         const std::optional<ClientKeypairInfo> other = m_cache.getClientKeypairInfo(localIDs[index], m_user);

@@ -101,6 +101,7 @@ public:
             return false;
         }
         constexpr std::uint64_t largest = std::numeric_limits<std::uint64_t>::max();
+        // The first test spares almost every digit the division.
         if (value_ > largest / 16 && value_ > (largest - digit) / base_) [[unlikely]] {
             overflow_ = true;
         }
