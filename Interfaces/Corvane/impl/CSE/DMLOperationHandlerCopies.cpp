@@ -1,5 +1,6 @@
 // The copies of column keys: each is the key, encrypted with the public half of one key pair.
 #include <algorithm>
+#include <iterator>
 
 #include "Interfaces/Corvane/impl/CSE/DMLOperationHandler.hpp"
 #include "Interfaces/Corvane/impl/CSE/TransactionScope.hpp"
@@ -118,12 +119,27 @@ std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::retrieveColumnEncryp
 
 std::optional<ColumnEncryptionKeyInfo> DMLOperationHandler::fetchColumnKey(const UUID& id) {
     zemtc::vector<UUID> keypairIDs(m_allocator);
+    const auto listFurther = [&] {
+        zemtc::vector<UUID> stored(m_allocator);
+        const bool isListed = m_cache.getClientKeyPairIDs(stored, m_user);
+        std::ranges::copy_if(stored, std::back_inserter(keypairIDs),
+                             [&](const UUID& each) { return std::ranges::count(keypairIDs, each) == 0; });
+        return isListed;
+    };
     InternalStatement call(m_state);
-    if (!call.exists() || !m_cache.getClientKeyPairIDs(keypairIDs, m_user)) {
+    if (!call.exists()) {
         return std::nullopt;
     }
     bool hasCopy = false;
-    for (const UUID& keypairID : keypairIDs) {
+    for (std::size_t next = 0;; ++next) {
+        // After the last one again, since another process may have put a new key pair in the place of these.
+        if (next == keypairIDs.size() && !listFurther()) {
+            return std::nullopt;
+        }
+        if (next == keypairIDs.size()) {
+            break;
+        }
+        const UUID keypairID = keypairIDs[next];
         ColumnEncryptionKeyInfo key;
         zemtc::string wrapped(m_allocator);
         const auto takeRow = [&] {

@@ -251,6 +251,18 @@ TEST_F(KeyChangesTest, ANewColumnKeyLeavesTheOpenTransactionOpen) {
     EXPECT_EQ(server.query("SELECT count(*) FROM COLUMN_KEYS"), "1");
 }
 
+TEST_F(KeyChangesTest, AReaderFindsTheKeyWhoseKeypairIsRotatedJustThen) {
+    const std::string rows = fillTable();
+    Program other = start("./alice");
+    forgetKeys();
+    const auto replaceKeypair = [&](Plan& /*plan*/, const Request& /*request*/) {
+        EXPECT_EQ(other.attempt(rotate("ALICE")), "");
+        EXPECT_EQ(other.attempt(dropOld("ALICE")), "");
+    };
+    server.once(sqlStarts("CALL SYS.CLIENTSIDE_ENCRYPTION_COLUMN_KEYVALUE_DEV"), Action(replaceKeypair, {}));
+    EXPECT_EQ(readTable(), rows);
+}
+
 // ---- Copies that are filed under the wrong version, or damaged
 
 TEST_F(KeyChangesTest, ARotationHealsAMisfiledCopyAndPassesOverADamagedOne) {
