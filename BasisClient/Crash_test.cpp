@@ -138,7 +138,7 @@ TEST(CrashReport, NamesWhatMayHaveCausedIt) {
         std::string& report;
     };
     std::string report;
-    EXPECT_THROW((ReportsWhileUnwinding{error, report}, throw 42), int);
+    EXPECT_THROW((void(ReportsWhileUnwinding{error, report}), throw 42), int);
     EXPECT_THAT(report, HasSubstr("Uncaught exception detected (possibly root cause):\nUnknown pending exception\n"));
 
     const testing::RecordingHooks hooks;

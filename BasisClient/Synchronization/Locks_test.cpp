@@ -391,12 +391,13 @@ TEST(SystemReadWriteLock, HandlesShareHoldsThatKeepWritersOut) {
 
 TEST(ReadWriteLock, EachModeAdmitsWhatItShould) {
     ReadWriteLock lock;
-    EXPECT_EQ((RelockableRWScope(lock), modesForOthers(lock)), "six");
-    EXPECT_EQ((RelockableRWScope(static_cast<SharedLock&>(lock)), modesForOthers(lock)), "si");
-    EXPECT_EQ((RelockableRWScope(static_cast<IntentLock&>(lock)), modesForOthers(lock)), "s");
-    EXPECT_EQ((RelockableRWScope(static_cast<ExclusiveLock&>(lock)), modesForOthers(lock)), "");
-    EXPECT_EQ((LockedScope<SharedLock>(lock), modesForOthers(lock)), "si");
-    EXPECT_EQ((LockedScope<ExclusiveLock>(lock), modesForOthers(lock)), "");
+    const auto modesBeside = [&](const auto& /*scope*/) { return modesForOthers(lock); };
+    EXPECT_EQ(modesBeside(RelockableRWScope(lock)), "six");
+    EXPECT_EQ(modesBeside(RelockableRWScope(static_cast<SharedLock&>(lock))), "si");
+    EXPECT_EQ(modesBeside(RelockableRWScope(static_cast<IntentLock&>(lock))), "s");
+    EXPECT_EQ(modesBeside(RelockableRWScope(static_cast<ExclusiveLock&>(lock))), "");
+    EXPECT_EQ(modesBeside(LockedScope<SharedLock>(lock)), "si");
+    EXPECT_EQ(modesBeside(LockedScope<ExclusiveLock>(lock)), "");
 
     lock.lockIntent();
     lock.lockShared();

@@ -665,10 +665,11 @@ TEST(Configuration, ReplacesItsMethodsAsAWholeOrNotAtAll) {
                                      {"saml,,jwt", ""},
                                      {"<none>", "<none>"},
                                      {"$x$", "$x$"}}) {
-        EXPECT_EQ(messageOf<zemtc::invalid_argument>([&] { configuration.setAuthenticationMethods(list); }),
-                  std::string("Unknown authentication method: ") + name +
-                      " => supported values: password,pbkdf2,ldap,saml,jwt,orviklogon,x509,kerberos,sessioncookie "
-                      "(spaces are not allowed) e.g. password,saml,jwt");
+        EXPECT_EQ(
+            messageOf<zemtc::invalid_argument>([&, list = list] { configuration.setAuthenticationMethods(list); }),
+            std::string("Unknown authentication method: ") + name +
+                " => supported values: password,pbkdf2,ldap,saml,jwt,orviklogon,x509,kerberos,sessioncookie "
+                "(spaces are not allowed) e.g. password,saml,jwt");
         EXPECT_THAT(active(), ElementsAre(1, 8));
     }
 

@@ -21,10 +21,12 @@ public:
     static constexpr char Lock[] = "Plimsec_ZQB.LOC";
 
     struct Outcome {
-        int rc = 0;
-        std::string text = {};
-        bool fatal = false;
+        int rc;
+        std::string text;
+        bool fatal;
 
+        explicit Outcome(int code = 0, std::string message = {}, bool isFatal = false)
+            : rc(code), text(std::move(message)), fatal(isFatal) {}
         bool operator==(const Outcome&) const = default;
         friend std::ostream& operator<<(std::ostream& stream, const Outcome& outcome) {
             return stream << outcome.rc << (outcome.fatal ? " (fatal): " : ": ") << outcome.text;
@@ -41,7 +43,7 @@ public:
 
     static Outcome outcomeOf(const auto& call) {
         const qsecPlimsecProcessingInfo& info = call.info();
-        return {info.rc, info.pErrorText != nullptr ? info.pErrorText : "", info.hasFatalError != 0};
+        return Outcome(info.rc, info.pErrorText != nullptr ? info.pErrorText : "", info.hasFatalError != 0);
     }
 
     static Outcome put(const std::string& key, const std::string& value, bool plain = true) {

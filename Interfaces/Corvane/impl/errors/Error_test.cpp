@@ -273,7 +273,8 @@ TEST_F(ErrorTest, TheOrderDoesNotDependOnWhenTheListIsRead) {
                 fill(error, {code});
             }
             expected.insert(expected.end() - (beforeLast ? 1 : 0), code);
-            std::ranges::stable_partition(expected, [](int each) { return levelOf(each) == Level::ERROR; });
+            std::stable_partition(expected.begin(), expected.end(),
+                                  [](int each) { return levelOf(each) == Level::ERROR; });
 
             if (const std::size_t index = random() % 24; index < expected.size()) {
                 ASSERT_EQ(error.getErrorCode(index), expected[index]);
