@@ -72,7 +72,10 @@ function(talvo_test source)
     # The C++ library comes first, or mold takes what GoogleTest needs of std::string from whichever of our objects has a
     # copy, and with it all that this object needs, such as Node-API.
     target_link_libraries(${name} PRIVATE stdc++ ${ARGN} talvo_testing GTest::gmock_main)
+    talvo_precompile(${name} "-O0;-fPIE;-DGTEST_HAS_PTHREAD=1"
+        algorithm atomic functional map memory mutex optional span string thread vector gmock/gmock.h)
     target_compile_options(${name} PRIVATE -O0) # optimising GoogleTest's macros costs far more than it gains
+    target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:Clang>:-Wno-missing-braces>) # GCC has it in C alone
     set(command ${name})
     if(source MATCHES "/GSS/.*_windows_test")
         set(command ${PROJECT_SOURCE_DIR}/tools/with_kerberos.sh ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:${name}>)

@@ -40,8 +40,8 @@ test('it exports the classes and entry points of the native client and the trace
 });
 
 test('it needs the C library and its host, and nothing else', (t) => {
+    if (/[at]san/.test(process.env.LD_PRELOAD)) return t.skip('a sanitizer brings its own libraries');
     const needed = readElf('--dynamic', /\(NEEDED\).*\[(.+)\]/);
-    if (needed.some((name) => /^lib[at]san\./.test(name))) return t.skip('a sanitizer brings its own libraries');
     // What comes from the C library carries a version.
     const fromHost = readElf('--dyn-syms', / (?:GLOBAL|WEAK) +\w+ +UND (?!_ITM_|__gmon_start__|__cxa_pure_virtual|_ZGT|transaction clone)([^@]+)$/);
 
