@@ -140,7 +140,10 @@ export interface ConnectProperties {
     /** Whether calls that would disturb a running execution are refused; further `exec` calls wait. Default true. */
     safeConcurrentStatement?: boolean;
 
-    /** For the whole process: calls run in the event loop's own thread pool. */
+    /**
+     * For the whole process: calls run in the event loop's own thread pool. When they take up all its threads, only a
+     * `cancel` without a callback can end them.
+     */
     oldThreadPool?: boolean;
     /** For the whole process: does what `setDeadlockPreventionEnabled` does. */
     preventDeadlock?: boolean;

@@ -82,7 +82,7 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
     }
     item.complete = [](void* data) { static_cast<AsyncCall*>(data)->completeOnOwnPool(); };
     item.data = call.release();
-    if (quenda_queue_work(item, lane.connection, lane.threadPoolKey)) {
+    if (lane.isUrgent ? quenda_queue_urgent_work(item) : quenda_queue_work(item, lane.connection, lane.threadPoolKey)) {
         keepProcessAlive();
     }
 }

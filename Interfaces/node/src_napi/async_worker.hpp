@@ -44,7 +44,8 @@ std::uint64_t oldestCallOf(const Connection* connection);
 /// Where a call lines up: behind the other calls of a connection and under its thread-pool key, or nowhere.
 struct Lane {
     const Connection* connection = nullptr;
-    std::string threadPoolKey;
+    std::string threadPoolKey{};
+    bool isUrgent = false;  ///< The call goes before all others, and waits for no worker. Without a connection only.
 };
 
 /// The asynchronous context in which a call was made. Its callback runs there, so that a program's `AsyncLocalStorage`

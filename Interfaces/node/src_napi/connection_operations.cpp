@@ -256,8 +256,8 @@ Napi::Value Connection::abort(const Napi::CallbackInfo& info) {
         return {};
     }
     _is_aborting = true;
-    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter}, Lane{},
-                   oldestCall());
+    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter},
+                   Lane{.isUrgent = true}, oldestCall());
 }
 
 void Connection::abortWork(ErrorInfo& error, std::uint64_t& oldestCall) {
@@ -293,7 +293,8 @@ Napi::Value Connection::cancel(const Napi::CallbackInfo& info) {
         return {};
     }
     return runCall(info, arguments.callbackIndex, *this,
-                   Steps<Connection, std::uint64_t>{&Connection::cancelWork, nullptr}, Lane{}, oldestCall());
+                   Steps<Connection, std::uint64_t>{&Connection::cancelWork, nullptr}, Lane{.isUrgent = true},
+                   oldestCall());
 }
 
 void Connection::cancelWork(ErrorInfo& error, std::uint64_t& oldestCall) {

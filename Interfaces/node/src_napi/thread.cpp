@@ -353,6 +353,19 @@ void quenda_threadpool_init(void*) {
     }
 }
 
+/// Starts the pool with its first item. False when it is stopped: then it keeps the item, which will never complete.
+bool startPool(const quenda_work_t& item) {
+    if (stopped_all_work) {
+        Pool& pool = thePool();
+        const ThreadScopedLock lock(pool.m);
+        pool.discarded.push_back({item, nullptr, {}});
+        return false;
+    }
+    static constinit bool hasBeenRun = false;
+    ExecutionClient::runOnce(quenda_threadpool_init, nullptr, hasBeenRun);
+    return true;
+}
+
 /// Calls `access` with the pool under its mutex.
 template <class Access>
 auto withPool(Access access) {
@@ -365,14 +378,9 @@ auto withPool(Access access) {
 
 bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, const std::string& key) {
     Pool& pool = thePool();
-    if (stopped_all_work) {
-        const ThreadScopedLock lock(pool.m);
-        pool.discarded.push_back({item, nullptr, {}});
+    if (!startPool(item)) {
         return false;
     }
-    static constinit bool hasBeenRun = false;
-    ExecutionClient::runOnce(quenda_threadpool_init, nullptr, hasBeenRun);
-
     ThreadScopedLock lock(pool.m);
     pool.work_queue.push(item, connection, key);
     if (item.work != nullptr) {
@@ -381,6 +389,22 @@ bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, 
         lock.unlock();
         async_send();
     }
+    return true;
+}
+
+bool quenda_queue_urgent_work(const quenda_work_t& item) {
+    Pool& pool = thePool();
+    if (!startPool(item)) {
+        return false;
+    }
+    ThreadScopedLock lock(pool.m);
+    pool.work_queue.pushFirst(item);
+    joinAndDelete(pool.finished_deadlock_prevention_temps);
+    if (pool.working >= pool.threadCount && pool.allThreadCount() < kMaxThreadCount) {
+        // If it can't start, the item is the next for whichever worker is free first.
+        startThread<WorkerThread>(pool.running_deadlock_prevention_temps, WorkerThread::Kind::Temporary);
+    }
+    pool.unlockAndOfferWork(lock);
     return true;
 }
 

@@ -1,8 +1,8 @@
 // The add-on's own pool of worker threads. It starts with the first item and runs until `quenda_stop_all_work`.
 //
-// Beside the fixed workers there are two kinds that help out: the deadlock-prevention timer starts a temporary worker,
-// good for one item, whenever all fixed ones have been stuck for a whole tick; and, if switched on, dynamic workers are
-// started as soon as work finds all others busy.
+// Beside the fixed workers there are two kinds that help out: a temporary worker, good for one item, is started by the
+// deadlock-prevention timer whenever all fixed ones have been stuck for a whole tick, and for an urgent item; and, if
+// switched on, dynamic workers are started as soon as work finds all others busy.
 //
 // Queueing, draining and stopping belong to the JavaScript thread; everything else may be called from any thread.
 #pragma once
@@ -28,6 +28,10 @@ extern std::atomic<std::int32_t> g_threadpool_percent_for_connpool_wait;
 /// Queues an item behind the others of `connection`, under that connection's thread-pool key; see `WorkQueue`.
 /// Returns false when the pool is stopped and the item will never complete.
 bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, const std::string& key);
+
+/// Queues an item that ends others and so can't wait for them: it runs next and, when all workers are busy, on one that
+/// is started for it. Returns what `quenda_queue_work` does.
+bool quenda_queue_urgent_work(const quenda_work_t& item);
 
 /// Drops what hasn't started, waits for what runs and ends all threads. Completed items can still be drained.
 void quenda_stop_all_work();

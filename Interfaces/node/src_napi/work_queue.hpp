@@ -40,6 +40,9 @@ public:
     /// order.
     void push(const quenda_work_t& item, const Connection* connection, const std::string& key);
 
+    /// For an item that is bound to no order: it runs before all that wait.
+    void pushFirst(const quenda_work_t& item) { m_ready.push_front({item, nullptr, {}}); }
+
     /// Moves the next entry that may run into the empty list `running`; false when there is none.
     bool take(Entries& running);
 

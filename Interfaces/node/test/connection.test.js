@@ -346,7 +346,7 @@ testBothWays('a cancel ends the oldest call that no worker has begun, and no oth
     }
 });
 
-test('a cancel that has to wait for a worker ends no later call', () => {
+test('a cancel ends no call that was made after it', () => {
     inNewProcess(
         async ({ connect, call }) => {
             const after = () => {};

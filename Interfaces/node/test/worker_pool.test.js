@@ -125,6 +125,22 @@ test('when all workers are stuck a temporary one helps out, unless that is switc
     );
 });
 
+test('a cancel or abort with a callback waits for no worker', () => {
+    inNewProcess(
+        async ({ call, connect, driver, until }, assert) => {
+            const [running, waiting] = [1, 2].map(() => connect({ after: () => {} }));
+            for (const method of ['cancel', 'abort']) {
+                const calls = [running, waiting].map((each) => call(each, 'exec', 'SELECT sleep_ms(600000)'));
+                await until(() => driver.getAsyncRunning('') === 1);
+                await Promise.all([call(running, method), assert.rejects(calls[0], { code: -10001 })]);
+                await until(() => driver.getAsyncRunning('') === 1);
+                await Promise.all([call(waiting, method), assert.rejects(calls[1], { code: -10001 })]);
+            }
+        },
+        { ZQB_NODEJS_THREADPOOL_SIZE: 1, ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED: 'off' },
+    );
+});
+
 test('dynamic workers come as they are needed, up to their limit', () => {
     inNewProcess(
         async ({ driver, occupyWorker, until }, assert) => {
