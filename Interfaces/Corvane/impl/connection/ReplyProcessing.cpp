@@ -59,6 +59,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     }
     const bool isErrorSegment = segment.getSQLDiag(m_diagnostics);
     SessionModes& modes = m_connection.m_sessionModes;
+    const bool hadDDLAutocommit = modes.ddlAutocommit;
     const TransactionAction action =
         segment.getTransactionAction(autoCommit, m_connection.settings().nonTransactionalPrepare, modes.ddlAutocommit,
                                      m_flags, messageType, m_diagnostics);
@@ -75,7 +76,9 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     }
     if (result == CORVANE_OK) {
         followIsolationLevel(segment);
-        followDDLAutocommit();
+        if (modes.ddlAutocommit != hadDDLAutocommit && m_flags.has(ExecutionFlags::EXECUTION)) [[unlikely]] {
+            followDDLAutocommit();
+        }
         result = m_connection.updateStatementContextFromReply(
             m_session, segment.FindPart(PartKindEnum::STATEMENT_CONTEXT), m_flags, m_diagnostics);
     }
@@ -243,11 +246,8 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
 
 /// Likewise. On a session that still commits DDL, a later rollback of the application's would come too late.
 void ReplyProcessing::followDDLAutocommit() {
-    const bool isOn = m_connection.m_sessionModes.ddlAutocommit;
-    if (!m_flags.has(ExecutionFlags::EXECUTION) || isOn == m_connection.m_ddlAutocommitOfStatement) [[likely]] {
-        return;
-    }
     const KeptDiagnostics kept(m_diagnostics.errors);
+    const bool isOn = m_connection.m_sessionModes.ddlAutocommit;
     m_connection.m_ddlAutocommitOfStatement = isOn;
     m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(), /*sendDuringReconnect=*/false);
 }
