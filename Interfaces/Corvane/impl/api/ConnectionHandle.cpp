@@ -289,7 +289,9 @@ void Corvane_Connection::lock() {
 
 void Corvane_Connection::unlock() {
     Storage& storage = Storage::of(*this);
-    --storage.applicationHolds;
+    if (storage.applicationHolds != 0) {  // one call too many does nothing, as on the mutex itself
+        --storage.applicationHolds;
+    }
     storage.connection().unlock();
 }
 

@@ -75,6 +75,7 @@ TEST_F(PoolsTest, OldStatementsAndCallbacksNeverReachTheNextBorrower) {
     Corvane_ResultSet* const rows = statement->getResultSet();
     const Corvane_ResultSetMetaData* const columns = rows->getResultSetMetaData();
     const Corvane_WorkloadReplayContext* const replay = statement->getWorkloadReplayContext();
+    connection->unlock();  // one too many does nothing
     connection->lock();
     ASSERT_EQ(connection->close(), CORVANE_OK);
     connection->unlock();
