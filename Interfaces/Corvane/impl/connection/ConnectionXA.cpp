@@ -177,30 +177,32 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
         }
 
         const bool isAnchor = id == m_physicalConnections.getAnchorConnectionID();
+        Corvane_Retcode result = CORVANE_NOT_OK;
         for (int attempt = 1;; ++attempt) {
-            const Corvane_Retcode result = sendXAJoin(id, diagnostics);
+            result = sendXAJoin(id, diagnostics);
             if (succeeded(result) || !SqlCode::isConnectionDown(diagnostics.errors.getErrorCode(0))) {
                 return result;
             }
             if (attempt == JOIN_ATTEMPTS || !reopenForJoin(id, diagnostics)) {
-                // By this error the application takes its transaction for lost, and repeats it. It doesn't see that of
-                // a join which another reply has set off.
-                const auto knowledge =
-                    m_runningExchanges == 0 ? WriteRecord::Knowledge::Told : WriteRecord::Knowledge::Untold;
-                const KeptDiagnostics kept(diagnostics.errors);
-                if (isAnchor) {
-                    m_writes.onSessionsLost(knowledge);
-                    giveUpSessions(id, /*isSilent=*/false);
-                    return result;
-                }
-                m_writes.onRolledBack(knowledge);
-                Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-                if (!succeeded(sendRollback(ofRollback))) {
-                    giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
-                }
-                return result;
+                break;
             }
         }
+
+        // By this error the application takes its transaction for lost, and repeats it. It doesn't see that of a join
+        // which another reply has set off.
+        const auto knowledge = m_runningExchanges == 0 ? WriteRecord::Knowledge::Told : WriteRecord::Knowledge::Untold;
+        const KeptDiagnostics kept(diagnostics.errors);
+        if (isAnchor) {
+            m_writes.onSessionsLost(knowledge);
+            giveUpSessions(id, /*isSilent=*/false);
+            return result;
+        }
+        m_writes.onRolledBack(knowledge);
+        Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
+        if (!succeeded(sendRollback(ofRollback))) {
+            giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
+        }
+        return result;
     }));
 }
 
