@@ -12,7 +12,7 @@ namespace {
 
 namespace Protocol = Communication::Protocol;
 
-constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/PreparedStatement";
+constexpr const char* MODULE = "Interfaces/Corvane/impl/PreparedStatement";
 
 /// The first of what is wrong with a record, or null. It looks at copies, which can't change between check and use.
 const char* findDefect(const CORVANE_TAVEC_ITAB& itab, const Corvane_ItabDescriptor& descriptor,
@@ -89,7 +89,7 @@ void ItabRecord::traceDescriptors() const {
 }
 
 bool ItabRecord::refuse(Statement& statement, const char* feature) {
-    statement.error().setRuntimeError(statement, ErrorCode::NotImplemented, feature, SOURCE_FILE, __LINE__);
+    statement.error().setRuntimeError(statement, ErrorCode::NotImplemented, feature, MODULE, __LINE__);
     return false;
 }
 

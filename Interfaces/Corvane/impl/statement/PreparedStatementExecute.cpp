@@ -21,7 +21,7 @@ namespace {
 namespace Protocol = Communication::Protocol;
 using InterfacesCommon::TracedCall;
 
-constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/PreparedStatement";
+constexpr const char* MODULE = "Interfaces/Corvane/impl/PreparedStatement";
 
 }  // namespace
 
@@ -120,7 +120,7 @@ bool PreparedStatement::checkKindsSupported() {
                                 : parameters.has(Kind::Itab) ? "itab parameters"
                                                              : nullptr;
     if (feature != nullptr) {
-        error().setRuntimeError(*this, ErrorCode::NotImplemented, feature, SOURCE_FILE, __LINE__);
+        error().setRuntimeError(*this, ErrorCode::NotImplemented, feature, MODULE, __LINE__);
     }
     return feature == nullptr;
 }

@@ -11,7 +11,7 @@
 namespace Corvane {
 namespace {
 
-constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/PreparedStatement";
+constexpr const char* MODULE = "Interfaces/Corvane/impl/PreparedStatement";
 
 }  // namespace
 
@@ -130,7 +130,7 @@ Corvane_Retcode RowWriter::recover(Corvane_Retcode result, ParametersPart& part,
 Corvane_Retcode RowWriter::refuseDataAtExecute(const Column& column, long long row) {
     Error& error = m_statement.error();
     if (m_table == 0) {
-        error.setRuntimeError(m_statement, ErrorCode::NotImplemented, m_dataAtExecuteFeature, SOURCE_FILE, __LINE__);
+        error.setRuntimeError(m_statement, ErrorCode::NotImplemented, m_dataAtExecuteFeature, MODULE, __LINE__);
     } else {
         error.setRuntimeError(m_statement, ErrorCode::TableParameterRestrictionInRow, "data at execute", m_table,
                               column.index, column.index - m_columns.front().index + 1, row + 1);

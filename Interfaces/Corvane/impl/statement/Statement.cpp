@@ -13,7 +13,7 @@
 namespace Corvane {
 namespace {
 
-constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/Statement";
+constexpr const char* MODULE = "Interfaces/Corvane/impl/Statement";
 
 }  // namespace
 
@@ -84,7 +84,7 @@ Corvane_Retcode Statement::getTableName(char* buffer, Encoding encoding, long lo
 
 Corvane_Retcode Statement::getLastInsertedKey(std::int32_t /*index*/, Corvane_HostType /*type*/, void* /*buffer*/,
                                               long long* /*lengthIndicator*/, long long /*size*/, bool /*terminate*/) {
-    error().setRuntimeError(*this, ErrorCode::NotImplemented, "GET LAST INSERTED KEY", SOURCE_FILE, __LINE__);
+    error().setRuntimeError(*this, ErrorCode::NotImplemented, "GET LAST INSERTED KEY", MODULE, __LINE__);
     return CORVANE_NOT_OK;
 }
 

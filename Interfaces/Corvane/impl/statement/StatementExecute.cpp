@@ -17,7 +17,7 @@ namespace {
 using Communication::Protocol::RowsAffectedPart;
 using InterfacesCommon::TracedCall;
 
-constexpr const char* SOURCE_FILE = "Interfaces/Corvane/impl/Statement";
+constexpr const char* MODULE = "Interfaces/Corvane/impl/Statement";
 
 }  // namespace
 
@@ -139,7 +139,7 @@ bool Statement::beginExecution(std::uint32_t rows) {
 
 bool Statement::checkMayExecute() {
     if (m_concurrency == Corvane_Statement::CONCUR_UPDATABLE) {
-        error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE", SOURCE_FILE, __LINE__);
+        error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE", MODULE, __LINE__);
         return false;
     }
     return checkForLostWrites();
