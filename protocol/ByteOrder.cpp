@@ -113,9 +113,10 @@ void swapFieldPair(Cursor& cursor) noexcept {
 
 void swapError(Cursor& cursor) noexcept {
     constexpr std::uint64_t LEVEL_AND_STATE = 6;
+    constexpr std::uint64_t LEAST_PADDING = 1;
     cursor.word();  // the code
     cursor.word();  // the position
-    cursor.skip(LEVEL_AND_STATE + cursor.word() + 1);
+    cursor.skip(LEVEL_AND_STATE + cursor.word() + LEAST_PADDING);
     cursor.skipPadding();
 }
 
@@ -155,7 +156,7 @@ void swapOptionLine(Cursor& cursor) noexcept {
     forEntries(cursor, cursor.swap<std::int16_t>(), swapOption);
 }
 
-/// A word whose top bit says that it counts the words after it, if it counts more than one.
+/// The id of a server, or 0x80000000 and the number of ids that follow. A list of fewer than two is itself an id.
 void swapPartitionTargets(Cursor& cursor) noexcept {
     constexpr std::uint32_t IS_COUNT = 0x80000000;
     const std::uint32_t word = cursor.word();

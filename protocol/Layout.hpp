@@ -89,7 +89,7 @@ struct PacketLayout {
     using NumberOfSegments        = Field<RawPacket, 20, std::uint16_t>;
     using Options                 = Field<RawPacket, 22, PacketOptions>;
     using ReservedByte            = Field<RawPacket, 23, std::uint8_t>;
-    using CompressedVarpartLength = Field<RawPacket, 24, std::uint32_t>;  ///< The other of the two lengths, or 0.
+    using CompressedVarpartLength = Field<RawPacket, 24, std::uint32_t>;  ///< In a compressed packet, the full length.
     using ReservedWord            = Field<RawPacket, 28, std::uint32_t>;
 
     static_assert(coveredBy<RawPacket, SessionID, PacketCount, VarpartLength, VarpartSize, NumberOfSegments, Options,

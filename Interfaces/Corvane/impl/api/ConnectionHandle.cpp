@@ -140,7 +140,7 @@ Corvane_Retcode Corvane_Connection::connect(const char* server, long long server
                                             long long databaseLength, const char* user, long long userLength,
                                             const char* password, long long passwordLength, Encoding encoding,
                                             const Corvane_ConnectProperties& properties) {
-    // Asked of the map itself: a failure to read this must not pass for "not pooled".
+    // The map throws when memory runs out, where the handle's own getter would answer that pooling is off.
     bool isPooled = false;
     const Corvane_Retcode read = Frame(m_storage, this).unlocked([&](Connection& c) {
         return guarded(c, c.error(), [&] {

@@ -281,7 +281,7 @@ AnchorSearch::Attempt AnchorSearch::connectToLocation() {
     }
     if (!succeeded(result)) {
         if (hadCookie && !m_logon.sessionCookie.isPresent && !m_isReconnect) {
-            return Attempt::GoOn;  // the cookie came from a server passed over; the credentials are still to be tried
+            return Attempt::GoOn;  // the cookie of a server passed over: now try the credentials on this one
         }
         requireFailure();
         TRACE_LINE(m_connection, DISTRIBUTION_ERROR,

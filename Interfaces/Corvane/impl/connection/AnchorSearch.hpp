@@ -18,7 +18,7 @@ struct ProxyOptions;
 /// The servers are tried in order. One that can't be reached, or is of the wrong site or role, gives way to the next;
 /// one that redirects is replaced by its target; one that refuses the logon ends the search, so that a wrong password
 /// is tried only once. When what a server announces changes what the client must ask for, all starts over, at most
-/// twice; when an Orvik ZULM system has offered nothing but workers, a third time.
+/// twice. In Orvik ZULM mode it also starts over, three times in all, when none of the servers would do.
 ///
 /// Failures are in the connection's diagnostics. Exceptions pass, and leave no socket open.
 class AnchorSearch {

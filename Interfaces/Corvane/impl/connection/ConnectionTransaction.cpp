@@ -482,7 +482,7 @@ void Connection::choosePrimaryForNextTransaction() {
 }
 
 void Connection::clearTransactionState(const CloseSwitches& switches) {
-    m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);  // nothing, if whoever has met the loss has told it
+    m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);  // does nothing when the loss is on record already
     m_transaction.end(switches.clearPrimary);
     m_openChange = EncryptionChange::None;
     if (switches.byApplication && !switches.commit) {  // a commit that has failed must not succeed when tried again

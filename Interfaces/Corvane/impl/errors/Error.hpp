@@ -158,7 +158,7 @@ public:
         }
     }
 
-    /// Publishes `list`, which must not be longer than `recordCount`.
+    /// Stores `list` but leaves `recordCount` alone: what a shorter list lacks counts as lost. It must not be longer.
     void setErrorDetails(const List& list) noexcept;
 
     /// A new list with copies of the records; an absent `list` counts as empty. Throws `zemtc::bad_alloc`, and counts

@@ -87,7 +87,7 @@ void ResultSet::drop() {
         m_prefetch->discardPrefetchReply();
     }
     if (isCloseDue() && m_connection->checkResultValidity(m_holdability, m_transactionCount)) {
-        resetDiagnostics();  // No request is sent beside an error.
+        resetDiagnostics();  // What they hold afterwards is a failure of the close.
         m_connection->guardTransaction(
             m_diag, [&] { return m_connection->closeCursor(getResultSetID(), m_diag, &m_statement); });
     }

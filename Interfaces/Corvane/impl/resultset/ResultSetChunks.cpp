@@ -183,7 +183,9 @@ Corvane_Retcode ResultSet::initiatePrefetch(std::uint32_t rowSetSize) {
     if (!m_prefetch->isDueAt(chunk.getCurrentRow()) || chunk.isLast() || chunk.isClosed() ||
         chunk.getPosition() + rowSetSize >= chunk.getRowCount() ||
         !m_connection->checkResultValidity(m_holdability, m_transactionCount)) {
-        return CORVANE_OK;  // the rows that are asked for are here, also when the transaction has ended the cursor
+        // A row set that reaches the end of the chunk fetches the next one itself. And when the cursor has ended with
+        // its transaction, the rows at hand can still be read.
+        return CORVANE_OK;
     }
     const TracedCall call(streamerOf(this), "ResultSet::initiatePrefetch", this);
     TRACE_LINE(this, METHOD_DEBUG, "Initiating prefetch " << rowsToFetch() << " rows at pos " << chunk.getCurrentRow());

@@ -57,8 +57,9 @@ Conversion::WriteLOB& DataAtExecute::currentWriteLOB() const noexcept {
     return *m_statement.lobs().getWriteLOB(m_current.index, ROW);
 }
 
-// Other statements may run until the row is complete. So the session has joined the transaction by a request of its
-// own, and they, not this one, bring it the changes of which every request tells.
+// Other statements may run until the row is complete, so this request is never sent: it only collects the row. What it
+// has taken from the session to tell the server, such as new client info, goes back for the next request. It doesn't
+// join the transaction: without an `ImplicitJoinScope`, an XA JOIN has done that for the session.
 Corvane_Retcode DataAtExecute::begin() {
     // Opening may prepare again, and bring a new description.
     if (!m_attempts.open(m_request) || !m_statement.checkRow() || !plan() ||
@@ -66,7 +67,6 @@ Corvane_Retcode DataAtExecute::begin() {
         return CORVANE_NOT_OK;
     }
     m_request.packet().giveCargoBack();
-    // This request is never sent: `m_part` only collects the row.
     m_part = Protocol::ParametersPart(m_request.openPart(Protocol::PartKindEnum::PARAMETERS));
     upload().beginRequest(ROW, m_timeout);
     m_statement.m_rowWriter.planInputs(m_description, "DAE handling");

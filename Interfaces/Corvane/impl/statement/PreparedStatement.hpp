@@ -49,7 +49,7 @@ public:
     Corvane_Retcode bindParameter(std::uint32_t index, Corvane_HostType type, const void* data,
                                   long long* lengthIndicator, long long length, long long precision = 38,
                                   long long scale = NO_SCALE, bool terminate = true);
-    /// `data` holds the addresses of the values.
+    /// `data` holds the addresses of the values. `isLastRowLob` becomes the binding's `defersData`.
     Corvane_Retcode bindParameterAddr(std::uint32_t index, Corvane_HostType type, const void* data,
                                       long long* lengthIndicator, long long length, bool terminate,
                                       bool isLastRowLob = false);

@@ -87,7 +87,8 @@ bool PreparedStatement::beginPreparedExecution(std::uint32_t rows, std::uint32_t
     return !error() && refreshDescriptions(timeout);
 }
 
-// A handle is written after the execution, which has ended its transaction by then under auto-commit.
+// Through a bound handle the application writes a large object after the execution. Under auto-commit that has ended
+// the transaction, and the server takes no more data.
 bool PreparedStatement::checkHandles(std::uint32_t rows) {
     if (!connection().settings().autocommit) {
         return true;
@@ -171,8 +172,8 @@ Corvane_Retcode PreparedStatement::executeRow(std::uint32_t timeout) {
     return takeRowReply(ReplyContents(reply), attempts.transactionCountBefore());
 }
 
-// The count has come before the data was whole, and is void when that has failed. What only a run of the statement can
-// bring comes with the last data.
+// `reply` came before the server had all data. Its row count is void when sending the rest has failed. What needs all
+// data to run, such as a procedure, brings its results and output parameters only with the last reply.
 Corvane_Retcode PreparedStatement::takeReplyAfterLOBs(const ReplyPacket& reply, std::uint64_t transactionCountBefore) {
     ReplyPacket lastReply;
     m_lobs.upload().lastReply().movePacketMemoryTo(lastReply);

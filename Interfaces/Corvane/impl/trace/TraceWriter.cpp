@@ -37,7 +37,7 @@ const char* traceTypeToString(Type type) noexcept {
     case Type::Packet: return "Packet";
     case Type::SQL: return "SQL";
     case Type::Timing: return "Timing";
-    case Type::API: return "ODBC";
+    case Type::API: return "ODBC";  // the name that callbacks get
     case Type::Distribution: return "Distribution";
     case Type::CSE: return "CSE";
     }

@@ -75,7 +75,7 @@ public:
 
     /// A connection tracer stops following its parent, and writes to its own writer from now on.
     void setTraceOptions(const InterfacesCommon::TraceFlags& options);
-    /// A null text switches everything off.
+    /// `text` and `compact` are those of `TraceFlags`. A null text switches everything off.
     void setTraceOptions(const char* text, bool compact);
 
     /// Null stands for "CORVANE-%p.txt". TraceFileNames.hpp explains the placeholders. The runtime tracer also ignores
