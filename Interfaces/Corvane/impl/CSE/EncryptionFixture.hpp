@@ -54,7 +54,7 @@ protected:
         Corvane::Corvane_Statement* statement;
     };
     /// Starts one under auto-commit. Two that write the name of the same file in different ways ("alice", "./alice")
-    /// have only the file in common, as two processes do.
+    /// have only the file in common, as two processes do, but hear of each other's changes to the encryption.
     Program start(const std::string& store) {
         Corvane::Corvane_Connection* const own = environment.createConnection();
         EXPECT_EQ(

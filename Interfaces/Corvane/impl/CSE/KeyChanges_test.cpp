@@ -367,6 +367,20 @@ TEST_F(KeyChangesTest, NoConnectionOfTheProgramSendsAValueInClearAfterItsColumnW
     EXPECT_FALSE(serverHasSeen("plain-marker"));
 }
 
+// That connection can't know, and sends the value in clear first.
+TEST_F(KeyChangesTest, AValueIsStoredEncryptedAfterAnotherConnectionHasReplacedItsTable) {
+    const std::string create = " (ID INTEGER PRIMARY KEY, V NVARCHAR(20)";
+    ASSERT_EQ(attempt("CREATE TABLE E" + create + " CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM)"), "");
+    ASSERT_EQ(attempt("CREATE TABLE T" + create + ")"), "");
+    ASSERT_EQ(prepare("INSERT INTO T VALUES (?, ?)"), "");
+    Program other = start("./alice");
+    ASSERT_EQ(other.attempt("DROP TABLE T"), "");
+    ASSERT_EQ(other.attempt("ALTER TABLE E RENAME TO T"), "");
+    ASSERT_EQ(insert(), "");
+    EXPECT_EQ(readTable(), "1|plain-marker");
+    EXPECT_NE(server.query("SELECT V FROM T"), "plain-marker");
+}
+
 // A client of a later data format gets the same columns as LONGDATE and the like.
 TEST_F(KeyChangesTest, EncryptsNoValueOfATypeThatNobodyCouldRead) {
     server.execute("CREATE TABLE T (ID INTEGER PRIMARY KEY, V TIMESTAMP)");
