@@ -54,7 +54,7 @@ void WriteRecord::onLargeObjectsBegun(std::int32_t session) {
     if (Holder* const holder = find(session)) {
         ++holder->executions;
     } else {
-        m_holders.push_back({session, 1, false});
+        m_holders.push_back({session, 1, false, false});
     }
 }
 
@@ -65,9 +65,16 @@ void WriteRecord::onLargeObjectsEnded(std::int32_t session, bool isStored, bool 
     }
     --holder->executions;
     if (isStored) {
-        holder->hasStored = holder->executions != 0 || !isCommitted;
+        holder->hasStored = holder->executions != 0 || holder->hasAbandoned || !isCommitted;
     }
     forgetIfIdle(*holder);
+}
+
+void WriteRecord::onLargeObjectsAbandoned(std::int32_t session) noexcept {
+    if (Holder* const holder = find(session)) {
+        --holder->executions;
+        holder->hasAbandoned = true;
+    }
 }
 
 void WriteRecord::onStored(std::int32_t session) noexcept {
@@ -77,6 +84,7 @@ void WriteRecord::onStored(std::int32_t session) noexcept {
 void WriteRecord::onCommitted(std::int32_t session) noexcept {
     Holder& holder = *find(session);
     holder.hasStored = false;
+    holder.hasAbandoned = false;
     forgetIfIdle(holder);
 }
 
@@ -91,7 +99,7 @@ void WriteRecord::onHolderLost(std::int32_t session, Cause cause) noexcept {
 }
 
 void WriteRecord::forgetIfIdle(Holder& holder) noexcept {
-    if (holder.executions == 0 && !holder.hasStored) {
+    if (holder.executions == 0 && !holder.hasStored && !holder.hasAbandoned) {
         m_holders.erase(m_holders.begin() + (&holder - m_holders.data()));
     }
 }

@@ -109,6 +109,8 @@ public:
     void onLargeObjectsBegun(std::int32_t session);
     /// `isStored` says that the execution has succeeded, and `isCommitted` that its last request had the commit flag.
     void onLargeObjectsEnded(std::int32_t session, bool isStored, bool isCommitted) noexcept;
+    /// They will never be finished. The server holds them until the open transaction has ended.
+    void onLargeObjectsAbandoned(std::int32_t session) noexcept;
 
     /// Whether the session has to be watched: its replies make the next three events.
     bool isHolding(std::int32_t session) const noexcept {
@@ -142,6 +144,7 @@ private:
         std::int32_t session;
         std::int32_t executions;  ///< With unfinished large objects.
         bool hasStored;           ///< For others, or for executions that have ended.
+        bool hasAbandoned;
     };
 
     void lose(Stake lost, Knowledge knowledge, Cause cause) noexcept;

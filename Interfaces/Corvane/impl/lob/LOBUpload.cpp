@@ -248,9 +248,14 @@ void LOBUpload::giveUp() noexcept {
     m_host.clearWriteLOBs();
     m_reply.release();
     std::int32_t connectionID = m_waitingSession;
-    endWaiting(/*isStored=*/false);
     Connection& connection = m_statement.connection();
-    if (connectionID == 0 || !connection.settings().autocommit || connection.sessions().find(connectionID) == nullptr) {
+    if (connectionID != 0 && !connection.settings().autocommit) {
+        m_waitingSession = 0;
+        connection.writes().onLargeObjectsAbandoned(connectionID);
+        return;
+    }
+    endWaiting(/*isStored=*/false);
+    if (connectionID == 0 || connection.sessions().find(connectionID) == nullptr) {
         return;
     }
     // The ROLLBACK also takes what was written before auto-commit was switched on.

@@ -779,6 +779,16 @@ TEST_F(LargeObjectsTest, WhatAnUnfinishedValueTakesAlongIsReported) {
     EXPECT_EQ(insert("761"), CORVANE_NOT_OK);
     EXPECT_EQ(codeOf(statement), -10807);
 
+    // Likewise for a value that was given up before.
+    connection->setAutoCommit(false);
+    lostLog(nullptr, /*switchesOn=*/false);
+    prepared->clearParameters();
+    server.once(MessageType::Commit, failsWith({301, "refused"}));
+    connection->setAutoCommit(true);
+    ASSERT_EQ(insert("770"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->rollback(), CORVANE_NOT_OK);
+    EXPECT_EQ(codeOf(connection), -10807);
+
     lostLog("76");
     EXPECT_EQ(connection->rollback(), CORVANE_NOT_OK);
     EXPECT_EQ(codeOf(connection), -10807);
