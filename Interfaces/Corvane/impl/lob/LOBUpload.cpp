@@ -134,6 +134,21 @@ void LOBUpload::endWaiting(bool isStored) noexcept {
 
 // ---- WRITELOB requests
 
+// Under auto-commit an execution takes part in no transaction. It does once that has been switched off.
+bool LOBUpload::joinTransaction(std::int32_t session) {
+    Connection& connection = m_statement.connection();
+    if (!m_wasAutoCommit || connection.settings().autocommit ||
+        connection.transaction().isWriteTransactionParticipant(session)) [[likely]] {
+        return true;
+    }
+    const bool hasJoined =
+        connection.joinToCurrentTransaction(session, /*isForWriteCommand=*/true, m_statement.diagnostics()) == session;
+    if (!hasJoined && !m_statement.error()) {
+        m_statement.error().setRuntimeError(m_statement, ErrorCode::SessionReconnected);
+    }
+    return hasJoined;
+}
+
 template <class Fill>
 Corvane_Retcode LOBUpload::send(std::int32_t connectionID, const Fill& fill) {
     Connection& connection = m_statement.connection();
@@ -142,6 +157,9 @@ Corvane_Retcode LOBUpload::send(std::int32_t connectionID, const Fill& fill) {
         const KeptDiagnostics earlier(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
         if (connection.sessions().find(connectionID) == nullptr) {
             m_statement.error().setRuntimeError(m_statement, ErrorCode::SessionReconnected);
+            return CORVANE_NOT_OK;
+        }
+        if (!joinTransaction(connectionID)) {
             return CORVANE_NOT_OK;
         }
         m_reply.release();  // its buffer serves for the request

@@ -59,6 +59,7 @@ public:
     void giveUp() noexcept;
 
 private:
+    bool joinTransaction(std::int32_t session);
     /// The WRITELOB loop. `fill(part)` returns CORVANE_DATA_TRUNC while it wants another request.
     template <class Fill>
     Corvane_Retcode send(std::int32_t connectionID, const Fill& fill);
