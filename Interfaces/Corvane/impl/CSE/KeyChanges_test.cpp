@@ -367,6 +367,22 @@ TEST_F(KeyChangesTest, NoConnectionOfTheProgramSendsAValueInClearAfterItsColumnW
     EXPECT_FALSE(serverHasSeen("plain-marker"));
 }
 
+TEST_F(KeyChangesTest, NoConnectionSendsAValueInClearAfterACommitWhoseReplyWasLost) {
+    Program other = start("./alice");
+    other.connection->setAutoCommit(false);
+    ASSERT_EQ(other.attempt("SET TRANSACTION AUTOCOMMIT DDL OFF"), "");
+    ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER, V NVARCHAR(20))"), "");
+    ASSERT_EQ(other.attempt("DROP TABLE T"), "");
+    ASSERT_EQ(other.attempt("CREATE TABLE T (ID INTEGER, V NVARCHAR(20) CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM)"),
+              "");
+    ASSERT_EQ(prepare("INSERT INTO T VALUES (?, ?)"), "");
+    server.once(MessageType::Commit, closesAfter(0));
+    EXPECT_EQ(other.connection->commit(), CORVANE_NOT_OK);
+    EXPECT_EQ(insert(), "");
+    EXPECT_EQ(readTable(), "1|plain-marker");
+    EXPECT_FALSE(serverHasSeen("plain-marker"));
+}
+
 // That connection can't know, and sends the value in clear first.
 TEST_F(KeyChangesTest, AValueIsStoredEncryptedAfterAnotherConnectionHasReplacedItsTable) {
     const std::string create = " (ID INTEGER PRIMARY KEY, V NVARCHAR(20)";

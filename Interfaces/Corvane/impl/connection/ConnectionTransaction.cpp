@@ -484,7 +484,9 @@ void Connection::choosePrimaryForNextTransaction() {
 void Connection::clearTransactionState(const CloseSwitches& switches) {
     m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);  // does nothing when the loss is on record already
     m_transaction.end(switches.clearPrimary);
-    m_openChange = EncryptionChange::None;
+    if (std::exchange(m_openChange, EncryptionChange::None) == EncryptionChange::OfColumns) {
+        onDDL(EncryptionChange::OfColumns);  // the server may have committed it, and only the reply be lost
+    }
     if (switches.byApplication && !switches.commit) {  // a commit that has failed must not succeed when tried again
         m_writes.onGivenUp();
     }
