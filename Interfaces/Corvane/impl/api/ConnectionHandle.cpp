@@ -289,10 +289,10 @@ void Corvane_Connection::lock() {
 
 void Corvane_Connection::unlock() {
     Storage& storage = Storage::of(*this);
-    if (storage.applicationHolds != 0) {  // one call too many does nothing, as on the mutex itself
+    if (storage.applicationHolds != 0) {  // one too many leaves the lock to the call that may be running
         --storage.applicationHolds;
+        storage.connection().unlock();
     }
-    storage.connection().unlock();
 }
 
 // ---- Statements
