@@ -176,7 +176,7 @@ Corvane_Retcode Connection::rollback() {
     const TracedCall call(getTraceStreamer(), "Connection::rollback", this);
     resetDiagnostics();
     Corvane_Retcode result = sendRollback(m_diag);
-    const bool isOver = succeeded(result) || SqlCode::isConnectionDown(m_diag.errors.getErrorCode(0));
+    const bool isOver = succeeded(result) || isClosed() || SqlCode::isConnectionDown(m_diag.errors.getErrorCode(0));
     checkHolders();
     if (m_writes.owesReport()) {
         result = reportLostWrites(m_diag);

@@ -256,6 +256,19 @@ TEST_F(TransactionsTest, ARefusedRollbackGivesNothingUp) {
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
 }
 
+TEST_F(TransactionsTest, ARollbackThatReachesNoServerLeavesNothingToReport) {
+    run("INSERT INTO T VALUES (1)");
+    server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+    ASSERT_TRUE(startPrefetch());
+    prepared->getResultSet()->close();
+    server.stop();
+    EXPECT_EQ(connection->rollback(), CORVANE_NOT_OK);
+    server.start();
+    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(stored(), "1");
+}
+
 TEST_F(TransactionsTest, AConnectionThatGoesOnAfterARefusedCloseStillReconnects) {
     server.once(MessageType::Rollback, failsWith({2, "refused"}));
     EXPECT_EQ(connection->close(), CORVANE_NOT_OK);
