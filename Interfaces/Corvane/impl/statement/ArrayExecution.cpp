@@ -44,7 +44,10 @@ Corvane_Retcode ArrayExecution::run() {
         }
         m_outcomes.failRow(m_hasBadRow ? m_nextRow : m_firstRow);
     }
-    m_statement.revokeLostRows();
+    // With auto-commit, its packets are stored, even if rows that another session held back are lost meanwhile.
+    if (m_isHeldBack || !m_statement.connection().settings().autocommit) {
+        m_statement.revokeLostRows();
+    }
     return m_outcomes.finish();
 }
 
@@ -79,6 +82,7 @@ void ArrayExecution::sendPackets() {
             break;
         }
         session = attempts.connectionID();
+        m_isHeldBack = m_isHeldBack || m_statement.connection().writes().isHolding(session);
         m_firstRow = m_nextRow;
         goesOn = takeReply(attempts, reply);
         total += m_statement.getWorkloadReplayContext();

@@ -41,6 +41,7 @@ private:
     std::uint32_t m_nextRow = 0;            ///< The first that it doesn't deal with.
     zemtc::vector<std::uint32_t> m_packet;  ///< Those in between, but for the ones that overflowed.
     bool m_hasBadRow = false;               ///< `m_nextRow` has failed in a way that ends the array.
+    bool m_isHeldBack = false;  ///< A large object of another execution keeps its rows from being committed.
 };
 
 }  // namespace Corvane
