@@ -79,6 +79,26 @@ void rollBackQuietly(Connection& connection, std::int32_t id) {
     }
 }
 
+/// Notes what the end of a distributed transaction means for rows that its sessions have held back for the sake of a
+/// large object: only the session that got the commit or rollback has told it.
+void endHeldRows(Connection& connection, ActionEffect::End end) noexcept {
+    const Transaction& transaction = connection.transaction();
+    WriteRecord& writes = connection.writes();
+    if (!transaction.isDistributed()) [[likely]] {
+        return;
+    }
+    for (const auto& [id, session] : connection.sessions()) {
+        if (!transaction.isWriteTransactionParticipant(id) || !writes.isHolding(id)) {
+            continue;
+        }
+        if (end == ActionEffect::End::Commit) {
+            writes.onCommitted(id);
+        } else {
+            writes.onHolderLost(id, WriteRecord::Cause::Rollback);
+        }
+    }
+}
+
 }  // namespace
 
 // ---- Commit and rollback
@@ -383,6 +403,11 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
             return CORVANE_NOT_OK;
         }
         const ActionEffect effect = effectOf(action);
+        // What auto-commit stores on one session leaves the others waiting for their large objects.
+        const bool endsAllOfIt = !m_settings.autocommit || flags.has(ExecutionFlags::COMMIT | ExecutionFlags::ROLLBACK);
+        if (effect.end != ActionEffect::End::Not && endsAllOfIt) {
+            endHeldRows(*this, effect.end);
+        }
         if (effect.end == ActionEffect::End::Commit) {
             endByCommit();
         } else if (effect.end == ActionEffect::End::Rollback) {

@@ -181,6 +181,9 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
             action = TransactionAction::TA_NONE;
         }
     }
+    if (messageType == MessageTypeEnum::XA_JOIN && !endsTransaction(action)) {
+        action = TransactionAction::TA_NONE;  // what the session has written before doesn't make it the first one
+    }
     if (const Corvane_Retcode result =
             m_connection.updateTransactionStatus(id, action, flags, m_error, m_diagnostics, m_mayRequestBeRepeated);
         result != CORVANE_OK) {
