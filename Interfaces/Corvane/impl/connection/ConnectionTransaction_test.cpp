@@ -499,6 +499,18 @@ TEST_F(XOpenTest, ABranchBeginsOnlyAfterTheLossOfEarlierWritesIsReported) {
     EXPECT_EQ(connection->xaEnd(&xid, CORVANE_TMSUCCESS), CORVANE_OK) << errorOf(connection);
 }
 
+TEST_F(XOpenTest, ABranchBeginsOnceTheTransactionManagerHasDealtWithALostOne) {
+    for (const bool ends : {true, false}) {
+        ASSERT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+        run("INSERT INTO T VALUES (1)");
+        server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+        ASSERT_TRUE(startPrefetch());
+        prepared->getResultSet()->close();
+        EXPECT_EQ(ends ? connection->xaEnd(&xid, CORVANE_TMFAIL) : connection->xaRollback(&xid), CORVANE_NOT_OK);
+    }
+    EXPECT_EQ(connection->xaStart(&xid, CORVANE_TMNOFLAGS), CORVANE_OK) << errorOf(connection);
+}
+
 TEST_F(XOpenTest, RollingABranchBackEndsItEvenIfItsEndWasRefused) {
     for (const MessageType type : {XOPEN_START, XOPEN_ROLLBACK}) {
         server.always(type, answers(Reply()));

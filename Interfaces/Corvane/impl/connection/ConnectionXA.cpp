@@ -401,6 +401,7 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
     if (!checkXid(xid)) {
         return call.returns(CORVANE_NOT_OK);
     }
+    const bool hasLostBranch = m_writes.isInBranch() && !m_writes.mayExecute();
     m_writes.onBranchCall();
     const std::pair<bool, ErrorCode> refusals[] = {
         {operation.acceptedFlags && !isOneOf(flags, *operation.acceptedFlags), ErrorCode::InvalidXaFlags},
@@ -437,14 +438,17 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
     });
     // The server may have rolled a branch back, and then refuses its end.
     const WireXid openXid = copyXid(m_branch);
-    const bool endsBranch =
-        operation.type == MessageTypeEnum::XOPEN_XA_END ||
-        (operation.type == MessageTypeEnum::XOPEN_XA_ROLLBACK && std::memcmp(&wireXid, &openXid, sizeof wireXid) == 0);
+    const bool isOfOpenBranch = std::memcmp(&wireXid, &openXid, sizeof wireXid) == 0;
+    const bool endsBranch = operation.type == MessageTypeEnum::XOPEN_XA_END ||
+                            (operation.type == MessageTypeEnum::XOPEN_XA_ROLLBACK && isOfOpenBranch);
     if (succeeded(result) && isStart) {
         m_writes.onBranchStarted();
         m_branch = *xid;
     } else if (succeeded(result) && endsBranch) {
         m_writes.onBranchEnded();
+    }
+    if (hasLostBranch && isOfOpenBranch && !isStart && !m_writes.owesReport()) {
+        m_writes.onTold();  // by the server, to which the branch is unknown; the next one begins without an error
     }
     return call.returns(result);
 }
