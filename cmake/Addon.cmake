@@ -66,7 +66,7 @@ elseif(CMAKE_CROSSCOMPILING)
 elseif(TALVO_SANITIZE)
     string(SUBSTRING ${TALVO_SANITIZE} 0 1 initial)
     set(library lib${initial}san.so)
-    if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang" AND NOT TALVO_SANITIZE STREQUAL "thread") # Node.js crashes with that one
         set(library libclang_rt.${initial}san-${CMAKE_SYSTEM_PROCESSOR}.so)
     endif()
     set(preload)
