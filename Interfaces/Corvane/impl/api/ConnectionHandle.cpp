@@ -65,12 +65,22 @@ Connection* successorOf(Connection& pooled) noexcept {
     return nullptr;
 }
 
+/// Ends the use of the handle's connection, and has `next` tell the application what was lost with that.
 void exchange(Storage& storage, Connection& next) noexcept {
     Connection& previous = storage.rebind(next);
-    if (previous.writes().owesReport()) {
-        next.writes().onTakenOver(previous.writes());
+    Environment& environment = previous.getEnvironment();
+    const bool isPooled = previous.getPoolID() != 0;
+    {
+        const std::lock_guard lock(previous);
+        guarded(previous, previous.error(),
+                [&] { return previous.close(isPooled ? Close::FOR_SUCCESSOR : Close::IMPLICIT); });
+        if (previous.writes().owesReport()) {
+            next.writes().onTakenOver(previous.writes());
+            previous.writes().onTold();  // the next borrower must not hear of it
+            previous.writes().onGivenUp();
+        }
     }
-    previous.getEnvironment().releaseConnection(&previous);
+    isPooled ? environment.getPoolManager()->returnConnection(previous) : environment.releaseConnection(&previous);
 }
 
 /// Before an unpooled connect: no other user may log on to a connection that goes back to a pool.

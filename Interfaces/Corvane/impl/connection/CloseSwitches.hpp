@@ -9,11 +9,13 @@ struct CloseSwitches {
     bool keepSession = false;         ///< Keep properties, credentials and cookie for a reconnect.
     bool clearPrimary = false;        ///< Forget which session was the primary one.
     bool byApplication = false;       ///< Only such a close leaves the sessions of a pooled connection open.
+    bool hasSuccessor = false;        ///< Leave it to the caller to tell of lost writes.
 };
 
 namespace Close {
 inline constexpr CloseSwitches BY_APPLICATION{.byApplication = true};
 inline constexpr CloseSwitches DISCONNECT{.skipServerRequests = true, .byApplication = true};
+inline constexpr CloseSwitches FOR_SUCCESSOR{.byApplication = true, .hasSuccessor = true};
 inline constexpr CloseSwitches COMMIT_AND_RELEASE{.commit = true, .byApplication = true};
 inline constexpr CloseSwitches FOR_RECONNECT{.skipServerRequests = true, .keepSession = true, .clearPrimary = true};
 inline constexpr CloseSwitches AFTER_FAILURE{.skipServerRequests = true};

@@ -58,7 +58,7 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
 
 /// The last call that can tell the application what is gone although it was reported as stored.
 Corvane_Retcode Connection::concludeClose(const CloseSwitches& switches, Corvane_Retcode result) {
-    if (!switches.byApplication || !m_writes.owesReport()) [[likely]] {
+    if (!switches.byApplication || switches.hasSuccessor || !m_writes.owesReport()) [[likely]] {
         return result;
     }
     reportLostWrites(m_diag);
