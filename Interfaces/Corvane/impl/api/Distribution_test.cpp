@@ -545,6 +545,21 @@ TEST_F(DistributionTest, ASessionCommitsNoDDLWhenAStatementHasSwitchedThatOffOnA
     }
 }
 
+TEST_F(DistributionTest, ASessionThatReplacesALostOneHasTheLevelThatAStatementHasJustSetOnAnother) {
+    constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
+    system.always(When::sql(SERIALIZABLE),
+                  addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
+    placeTable({{2}});
+    start({{"primaryConnection", "LASTPRIMARY"}, {"autocommit", "true"}});
+    ASSERT_EQ(execute(), "1");
+    system[0].stop();
+    system[0].start();
+    EXPECT_EQ(connection->createStatement()->execute(SERIALIZABLE), CORVANE_OK);
+    EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+    EXPECT_EQ(connection->getTransactionIsolation(), 3);
+    EXPECT_EQ(system[0].journal().sessions().back().isolationLevel, "SERIALIZABLE");
+}
+
 TEST_F(DistributionTest, ATopologyMakesTheClientLetGoOfSessionsThatAreGone) {
     placeTable({{2}});
     start({{"statementRoutingWarnings", "true"}});

@@ -244,21 +244,24 @@ Corvane_Retcode Connection::changeIsolation(std::int32_t level, bool setProperty
                zemtc::endl
                    << "::SET ISOLATION LEVEL " << (target.onlyPrimary ? "ON PRIMARY " : "") << level);
 
+    const auto take = [&] {
+        m_settings.isolationLevel = m_sessionModes.isolationLevel = static_cast<std::uint16_t>(level);
+        return guarded(*this, m_diag.errors, [&] {
+            if (setProperty) {
+                m_connectProperties.setUIntProperty("isolationLevel", static_cast<std::uint64_t>(level));
+            }
+            return CORVANE_OK;
+        });
+    };
+    if (target.excludedConnectionID != 0) {  // has it already; so must a session that replaces a lost one on the way
+        take();
+    }
     const bool hasSeveralSessions = m_physicalConnections.size() > 1;  // a loss on the way may leave one
     const Corvane_Retcode result = sendSetting(isolationLevelStatement(level), target);
     if (!target.onlyPrimary) {
         m_isolationLevelsDiffer = !succeeded(result) && hasSeveralSessions;
     }
-    if (!succeeded(result)) {
-        return result;
-    }
-    m_settings.isolationLevel = m_sessionModes.isolationLevel = static_cast<std::uint16_t>(level);
-    return guarded(*this, m_diag.errors, [&] {
-        if (setProperty) {
-            m_connectProperties.setUIntProperty("isolationLevel", static_cast<std::uint64_t>(level));
-        }
-        return result;
-    });
+    return succeeded(result) && take() != CORVANE_OK ? CORVANE_NOT_OK : result;
 }
 
 Corvane_Retcode Connection::setDDLAutocommitInternal(bool on, std::int32_t excludedConnectionID,
