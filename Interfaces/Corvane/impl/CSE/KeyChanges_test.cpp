@@ -383,6 +383,19 @@ TEST_F(KeyChangesTest, NoConnectionSendsAValueInClearAfterACommitWhoseReplyWasLo
     EXPECT_FALSE(serverHasSeen("plain-marker"));
 }
 
+TEST_F(KeyChangesTest, NoConnectionSendsAValueInClearAfterADefinitionWhoseReplyWasLost) {
+    Program other = start("./alice");
+    ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER, V NVARCHAR(20))"), "");
+    ASSERT_EQ(prepare("INSERT INTO T VALUES (?, ?)"), "");
+    ASSERT_EQ(other.attempt("DROP TABLE T"), "");
+    server.once(MessageType::ExecuteDirect, closesAfter(0));
+    EXPECT_NE(other.attempt("CREATE TABLE T (ID INTEGER, V NVARCHAR(20) CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM)"),
+              "");
+    EXPECT_EQ(insert(), "");
+    EXPECT_EQ(readTable(), "1|plain-marker");
+    EXPECT_FALSE(serverHasSeen("plain-marker"));
+}
+
 // That connection can't know, and sends the value in clear first.
 TEST_F(KeyChangesTest, AValueIsStoredEncryptedAfterAnotherConnectionHasReplacedItsTable) {
     const std::string create = " (ID INTEGER PRIMARY KEY, V NVARCHAR(20)";

@@ -181,6 +181,9 @@ void Statement::takeSuccess(const ReplyContents& reply, std::uint64_t transactio
 bool Statement::takeSingleReply(const ReplyContents& reply, std::uint32_t row, std::uint64_t transactionCountBefore) {
     m_outcomes.takeSingle(row, RowsAffectedPart(reply.rowsAffected), error() && reply.isRolledBack());
     if (error()) {
+        if (ClientEncryption::containsWord(m_text.bytes(), "CLIENTSIDE")) {
+            connection().onDDL(EncryptionChange::OfColumns);  // the server may have run it, and only the reply be lost
+        }
         m_results.discard(reply);
         m_printLines.take(reply);
         return false;
