@@ -254,6 +254,8 @@ export class Connection {
      * Switches auto-commit on or off. Switching it on also commits the open transaction, at the start of the next call.
      * If that can't be done, that call and all later ones fail, until `rollback` has undone the transaction or
      * `setAutoCommit(false)` has gone back to it.
+     *
+     * It keeps its place behind the calls made before it: a call without a callback then waits for them.
      */
     setAutoCommit(on: boolean): void;
 

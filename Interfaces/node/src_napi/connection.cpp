@@ -144,6 +144,7 @@ Napi::Value Connection::setAutoCommit(const Napi::CallbackInfo& info) {
     }
     // During a connect there may be no session to tell yet, and the change would be lost.
     if (!_settings._non_blocking_set_operations && !_is_connecting) {
+        awaitCallsBeforeSwitch();
         ErrorInfo error;
         {
             const ConnectionLock lock(this);
@@ -183,6 +184,21 @@ bool Connection::runDueJobs(ErrorInfo& error) {
         _has_pending_work = !_pending_work.empty();
     }
     return true;
+}
+
+bool Connection::hasSwitchBehindCalls() {
+    if (!_has_pending_work) {
+        return false;
+    }
+    const std::uint64_t oldestCall = CallOrder::oldestCallOf(this);
+    const ScopedLock lock(_pending_work_mutex);
+    return oldestCall != 0 && !_pending_work.empty() && oldestCall < _pending_work.back().number;
+}
+
+void Connection::awaitCallsBeforeSwitch() {
+    if (hasSwitchBehindCalls()) {
+        quenda_await_work(this);
+    }
 }
 
 void Connection::dropPendingWork() {

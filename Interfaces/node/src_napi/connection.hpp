@@ -104,6 +104,10 @@ public:
     /// Where a call lines up that must run behind this connection's earlier ones.
     Lane lane() const { return {this, _settings._thread_pool_key}; }
 
+    /// A call without a callback overtakes queued ones. It must not take along a switch of auto-commit that was made
+    /// behind them, or they would run in the wrong mode: then it waits here until they have run.
+    void awaitCallsBeforeSwitch();
+
     void clearWarnings() {
         if (_has_warnings) {
             takeWarnings();
@@ -160,6 +164,7 @@ private:
     std::vector<warningMessage> takeWarnings();
     bool isAutoCommitOn();
     bool runDueJobs(ErrorInfo& error);
+    bool hasSwitchBehindCalls();
     void dropPendingWork();
     bool hasFailedJob();
     bool _setAutoCommit(bool flag, ErrorInfo& error);
@@ -199,6 +204,9 @@ private:
     Napi::Value prepare(const Napi::CallbackInfo& info);
     void prepareWork(ErrorInfo& error, PrepareBaton& baton);
     Napi::Value prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi::Env env);
+    template <class Baton>
+    Napi::Value runInTurn(const Napi::CallbackInfo& info, int callbackIndex, Steps<Connection, Baton> steps,
+                          std::unique_ptr<Baton> baton = std::make_unique<Baton>());
     bool takeUndelivered(std::uint64_t ticket);
     Napi::Value commit(const Napi::CallbackInfo& info);
     Napi::Value rollback(const Napi::CallbackInfo& info);

@@ -68,6 +68,15 @@ bool Connection::checkValid(const Napi::CallbackInfo& info, int callbackIndex) c
     return !error.failed();
 }
 
+template <class Baton>
+Napi::Value Connection::runInTurn(const Napi::CallbackInfo& info, int callbackIndex, Steps<Connection, Baton> steps,
+                                  std::unique_ptr<Baton> baton) {
+    if (callbackIndex < 0) {
+        awaitCallsBeforeSwitch();
+    }
+    return runCall(info, callbackIndex, *this, steps, lane(), std::move(baton));
+}
+
 // exec
 
 Napi::Value Connection::execInternal(const Napi::CallbackInfo& info) {
@@ -97,8 +106,7 @@ Napi::Value Connection::execInternal(const Napi::CallbackInfo& info) {
         throwError(info, error, callbackIndex);
         return {};
     }
-    return runCall(info, callbackIndex, *this, Steps{&Connection::executeWork, &Connection::executeAfter}, lane(),
-                   std::move(baton));
+    return runInTurn(info, callbackIndex, Steps{&Connection::executeWork, &Connection::executeAfter}, std::move(baton));
 }
 
 void Connection::executeWork(ErrorInfo& error, ExecuteBaton& baton) {
@@ -152,8 +160,8 @@ Napi::Value Connection::prepare(const Napi::CallbackInfo& info) {
     baton->ticket = ++_last_prepare_ticket;
     baton->prepared.sql = info[0].As<Napi::String>().Utf8Value();
     ++_prepare_count;
-    return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::prepareWork, &Connection::prepareAfter},
-                   lane(), std::move(baton));
+    return runInTurn(info, arguments.callbackIndex, Steps{&Connection::prepareWork, &Connection::prepareAfter},
+                     std::move(baton));
 }
 
 void Connection::prepareWork(ErrorInfo& error, PrepareBaton& baton) {
@@ -225,7 +233,7 @@ Napi::Value Connection::endTransaction(const Napi::CallbackInfo& info, const cha
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
-    return runCall(info, arguments.callbackIndex, *this, steps, lane());
+    return runInTurn(info, arguments.callbackIndex, steps);
 }
 
 void Connection::commitWork(ErrorInfo& error, NoBaton&) {
@@ -236,9 +244,16 @@ void Connection::commitWork(ErrorInfo& error, NoBaton&) {
 }
 
 /// The way out when a switch to auto-commit can't commit: then the rollback comes first, and the switch after it.
+///
+/// A disconnect, clean or abort that was called since the rollback doesn't keep it from its work: a switch to
+/// auto-commit in between would commit what was to be undone.
 void Connection::rollbackWork(ErrorInfo& error, NoBaton&) {
     const ConnectionLock lock(this);
-    if (!checkValid(error) || !(hasFailedJob() || doPendingWork(error))) {
+    if (_is_disconnected || !CallOrder::isJobDue(_connect_number)) {
+        getErrorMsg(AddonError::NotConnected, error);
+        return;
+    }
+    if (!hasFailedJob() && !doPendingWork(error)) {
         return;
     }
     if (g_api.vexel_rollback(_conn) == 0) {
@@ -355,10 +370,14 @@ Napi::Value Connection::clean(const Napi::CallbackInfo& info) {
         throwError(info, AddonError::PrepareInProgress, arguments.callbackIndex);
         return {};
     }
+    if (!arguments.hasCallback()) {
+        awaitCallsBeforeSwitch();
+    }
+    const Lane cleaningLane = hasSwitchBehindCalls() ? lane() : Lane{};  // it may overtake calls, but no such switch
     _is_cleaning = true;
     setStatementsDropping();
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::cleanWork, &Connection::cleanAfter},
-                   Lane{});
+                   cleaningLane);
 }
 
 void Connection::cleanWork(ErrorInfo& error, NoBaton&) {

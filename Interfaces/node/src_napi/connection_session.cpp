@@ -218,6 +218,9 @@ Napi::Value Connection::disconnect(const Napi::CallbackInfo& info) {
         }
         return {};
     }
+    if (!arguments.hasCallback()) {
+        awaitCallsBeforeSwitch();
+    }
     _is_disconnecting = true;
     setStatementsDropping();
     return runCall(info, arguments.callbackIndex, *this,

@@ -119,6 +119,9 @@ private:
             steps.work = nullptr;
         }
         if (callbackIndex < 0) {
+            if (baton.connection != nullptr && !baton.fromMemory) {
+                baton.connection->awaitCallsBeforeSwitch();
+            }
             return runNow(info.Env(), *this, steps, baton);
         }
         baton.heldConnection = Held(baton.connection);

@@ -220,15 +220,16 @@ bool Statement::checkStatement(Arguments info, int callbackIndex, WhileExecuting
 }
 
 bool Statement::beginWork(const ConnectionLock& lock, ErrorInfo& error) {
+    return checkHandle(lock, error) && lock.connection()->doPendingWork(error);
+}
+
+bool Statement::checkHandle(const ConnectionLock& lock, ErrorInfo& error) const {
     if (!lock.isValid()) {
         getErrorMsg(AddonError::NotConnected, error);
-        return false;
-    }
-    if (isGone()) {
+    } else if (isGone()) {
         getErrorMsg(AddonError::InvalidObject, error);
-        return false;
     }
-    return lock.connection()->doPendingWork(error);
+    return !error.failed();
 }
 
 void Statement::incrementThreadCount() {

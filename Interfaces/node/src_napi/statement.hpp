@@ -135,12 +135,16 @@ private:
 
     /// What every work step does first. On true it may use the handle and the members that the lock guards.
     bool beginWork(const ConnectionLock& lock, ErrorInfo& error);
+    bool checkHandle(const ConnectionLock& lock, ErrorInfo& error) const;
 
     /// Counts an operation, and runs or queues it. Its work step must hold a `StatementThread`, and its after step must
     /// call `endOperation`.
     template <class Baton>
     Napi::Value startOperation(Arguments info, int callbackIndex, Steps<Statement, Baton> steps, const Lane& lane,
                                std::unique_ptr<Baton> baton) {
+        if (callbackIndex < 0 && lane.connection != nullptr) {
+            _connection->awaitCallsBeforeSwitch();
+        }
         baton->connection = Held(_connection.get());
         incrementThreadCount();
         return runCall(info, callbackIndex, *this, steps, lane, std::move(baton));

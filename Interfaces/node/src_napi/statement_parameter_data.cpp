@@ -314,7 +314,8 @@ bool Statement::checkPieceIsWanted(const SendParameterDataBaton& baton, ErrorInf
 
 bool Statement::sendPiece(const SendParameterDataBaton& baton, ErrorInfo& error) {
     const ConnectionLock lock(baton.connection.get());
-    if (!beginWork(lock, error) || !checkPieceIsWanted(baton, error)) {
+    // A piece leaves the connection's deferred jobs alone: it may overtake queued calls, which they must come after.
+    if (!checkHandle(lock, error) || !checkPieceIsWanted(baton, error)) {
         return false;
     }
     // An empty piece only matters as the first: it makes the value empty instead of missing.

@@ -76,6 +76,7 @@ struct Pool {
     CondVariable cv_fixedThreadPool;  ///< Wakes workers of every kind.
     CondVariable cv_deadlockPreventionTimer;
     CondVariable cv_dynamicThreads;
+    CondVariable cv_awaitedWork;
 
     WorkQueue work_queue;
     WorkQueue::Entries discarded;  ///< Never run and never freed: their batons may refer to anything.
@@ -85,6 +86,7 @@ struct Pool {
     std::int32_t temp_working = 0;    ///< Other workers that do.
     std::int32_t completed_work = 0;  ///< Items finished since the timer's last tick.
     bool die = false;
+    bool isWorkAwaited = false;  ///< By the JavaScript thread, which wants to see the end of each item.
 
     // Idle workers are woken one at a time, and only while none is about to look at the queue anyway. Whoever takes an
     // entry and leaves others behind wakes the next, so that no entry waits while a worker sleeps.
@@ -224,6 +226,9 @@ private:
         lock.lockAndUpdate();
 
         m_pool.work_queue.finish(entry);
+        if (m_pool.isWorkAwaited) {
+            m_pool.cv_awaitedWork.signal();
+        }
         ++m_pool.completed_work;
         --busyWorkers;
 
@@ -406,6 +411,16 @@ bool quenda_queue_urgent_work(const quenda_work_t& item) {
     }
     pool.unlockAndOfferWork(lock);
     return true;
+}
+
+void quenda_await_work(const Connection* connection) {
+    withPool([connection](Pool& pool) {
+        pool.isWorkAwaited = true;
+        while (pool.work_queue.hasWorkFor(connection)) {
+            pool.cv_awaitedWork.wait(pool.m);
+        }
+        pool.isWorkAwaited = false;
+    });
 }
 
 void quenda_stop_all_work() {

@@ -63,6 +63,9 @@ public:
     bool hasStartableWork() const { return !m_incoming.empty() || !m_ready.empty(); }
     std::size_t completedCount() const { return m_completed.size(); }
 
+    /// Whether an item of the connection is still to run, or running.
+    bool hasWorkFor(const Connection* connection) const { return m_connections.contains(connection); }
+
     /// Nothing is queued, blocked or completed, and nothing of a connection runs.
     bool isEmpty() const {
         return !hasStartableWork() && m_completed.empty() && m_connections.empty() && m_keys.empty();
