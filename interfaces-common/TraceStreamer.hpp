@@ -36,10 +36,10 @@ public:
     TraceStreamWriter* getWriter() const noexcept { return m_writer; }
     zemtc::allocator& getAllocator() const noexcept { return *m_allocator; }
 
-    /// The flag word (see Trace.hpp), 0 at first. Its owner changes it under `getFlagsLock`; reading needs no lock.
+    /// The flag word (see Trace.hpp), 0 at first. Its owner lets one thread at a time change it; reading needs no lock.
     std::uint64_t getFlags() const noexcept { return m_flags.load(std::memory_order_relaxed); }
     void setFlags(std::uint64_t flags) noexcept { m_flags.store(flags, std::memory_order_relaxed); }
-    SynchronizationClient::SystemMutex& getFlagsLock() noexcept { return m_flagsLock; }
+    SynchronizationClient::SystemMutex& getFlagsLock() noexcept { return m_flagsLock; }  ///< Nothing takes it yet.
 
     /// Whether the category is traced at `level` or above.
     bool isEnabled(Trace::Type type, Corvane_TraceLevel level) const noexcept {
