@@ -76,6 +76,8 @@ TEST_F(Statements, GivesParametersTheTypesOfTheirColumns) {
         {"INSERT INTO t (data, id) VALUES (?, ?), (x'00', ? + 1)", {528, 496, 448}},
         {"REPLACE INTO main.\"u\"\"\" VALUES (coalesce(1, 2), ?)", {480}},
         {"UPDATE t SET data = ?, name = upper(?) WHERE ID >= ?", {528, 448, 496}},
+        {"UPDATE t SET name = 'a', (data, id) = (?, ?) WHERE (data, id) = (?, 1)", {528, 496, 448}},
+        {"UPDATE t SET name = (id, data) = (?, ?), (name, data) = (SELECT 1, ?)", {448, 448, 448}},
         {"SELECT ?, '?' FROM t, \"u\"\"\" WHERE t.id = ?3 AND \"u\"\"\".id <> ?2 AND [a b] < ?", {448, 608, 496, 480}},
         {"SELECT #x FROM t WHERE data = ? AND id IN (:a, :a)", {448, 528, 496}},
     };
@@ -186,6 +188,7 @@ TEST_F(Statements, StoresADecimalAsItIsDelivered) {
 TEST_F(Statements, ChecksAnAssignedValueButNotAComparedOne) {
     client.must("INSERT INTO t (id) VALUES (1)");
     EXPECT_EQ(client.run("UPDATE t SET name = ?", {"too long"}), failure(TooLong));
+    EXPECT_EQ(client.run("UPDATE t SET (id, name) = (?, ?)", {1e10, "a"}), failure(OutOfRange));
     EXPECT_EQ(client.run("SELECT id FROM t WHERE id < ?", {1e10}), "1");
 }
 

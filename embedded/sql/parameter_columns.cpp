@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <optional>
 
 namespace embedded {
@@ -104,6 +105,9 @@ private:
             if (!bindsTighter(tokens_[i - 1]) && !bindsTighter(tokens_[i + 1])) {
                 addLeader(i);
                 addListed(i, openings.empty() ? -1 : openings.back());
+                if (inSetClause && tokens_[i].depth == 1) {
+                    addRowMember(i, openings.back());
+                }
             }
         }
     }
@@ -146,6 +150,24 @@ private:
         }
         if (const int name = keyword - (tokens_[keyword - 1].is("NOT") ? 2 : 1); endsLoneColumn(name)) {
             add(i, name, Relation::Compared);
+        }
+    }
+
+    /// The rule `SET (column, ...) = (?, ...)`.
+    void addRowMember(int i, int opening) {
+        int names = opening - 2;
+        if (!tokens_[opening - 1].is("=") || !tokens_[names].is(")") ||
+            tokens_[opening + 1].isOneOf("SELECT", "WITH") || !tokens_[i - 1].isOneOf("(", ",") ||
+            !tokens_[i + 1].isOneOf(",", ")")) {
+            return;
+        }
+        while (tokens_[names].depth > 0 || !tokens_[names].is("(")) {
+            --names;
+        }
+        const auto position = std::count_if(tokens_.begin() + opening, tokens_.begin() + i,
+                                            [](const Token& token) { return token.depth == 1 && token.is(","); });
+        if (tokens_[names - 1].isOneOf("SET", ",")) {
+            add(i, names + 1 + 2 * static_cast<int>(position), Relation::Stored);
         }
     }
 
