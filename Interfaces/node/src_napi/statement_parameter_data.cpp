@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/dqapi_types.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/js_value.hpp"
@@ -58,15 +59,15 @@ struct Statement::SendParameterDataBaton : Call {
 
 namespace {
 
-/// Fetches a large object of which the execution has left only the length. A failure leaves `value` as it was, or the
-/// next call would take it for empty.
-bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, Parameter& value) {
-    if (!parameterIsLob(type) || value.isNull != 0 || value.length <= value.bufferSize()) {
+/// Fetches a value that didn't fit the buffer of the execution: a large object, which has none, or one that is longer
+/// than its description says. A failure leaves `value` as it was, or the next call would take it for empty.
+bool completeValue(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, Parameter& value) {
+    if (value.isNull != 0 || !isCut(value.record(), value.length)) {
         return true;
     }
-    const std::size_t size = type == NATIVE_LONG_BINARY    ? value.length
+    const std::size_t size = type == NATIVE_LONG_NVARCHAR  ? value.length * 4 + 1
                              : type == NATIVE_LONG_VARCHAR ? value.length + 1
-                                                           : value.length * 4 + 1;
+                                                           : value.length;
     Parameter whole;
     whole.type = value.type;
     char* const buffer = whole.allocate(size);
@@ -81,7 +82,9 @@ bool completeLob(dqapi_stmt* stmt, std::int32_t index, dqapi_native_type type, P
         }
         whole.length += bytesRead;
     }
-    value = std::move(whole);
+    if (parameterIsLob(type) || whole.length == value.length) {  // that of a large object may count characters
+        value = std::move(whole);
+    }
     return true;
 }
 
@@ -168,7 +171,7 @@ void Statement::getParamValueWork(ErrorInfo& error, GetParameterValueBaton& bato
     if (value.isStreamedMarker()) {
         return;  // its length is not that of any value
     }
-    if (!completeLob(_stmt, baton.index, baton.nativeType, value)) {
+    if (!completeValue(_stmt, baton.index, baton.nativeType, value)) {
         getFailureMsg(baton.connection->handle(), error);
     } else if (checkNotCut(value.record(), error)) {
         baton.value = value.copy();

@@ -119,6 +119,16 @@ test('the row cache needs no length of a NULL', (t) => {
     assert.equal(resultSet.nextCanBlock(), false);
 });
 
+testBothWays('an output value may be longer than its description says', async (t, run) => {
+    for (const maxSize of [0, 1]) {
+        const parameters = `out ${VARCHAR} ${maxSize} ${LONG_TEXT}\ninout ${VARCHAR} ${maxSize} text`;
+        const statement = connect(t).prepare(parameters);
+        await run(statement, 'exec', ['x']);
+        assert.equal(await run(statement, 'getParameterValue', 0), LONG_TEXT);
+        assert.equal(await run(statement, 'getParameterValue', 1), 'text');
+    }
+});
+
 test('a large object may have more than 2 GB', (t) => {
     const resultSet = connect(t).prepare(`column ${CLOB} 3000000000 text`).execQuery();
     resultSet.next();

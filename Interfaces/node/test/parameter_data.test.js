@@ -60,13 +60,13 @@ testBothWays('a connection has no statement to send pieces to, and refuses to wa
     );
 });
 
-testBothWays('an output value that did not fit its buffer is an error', async (t, run) => {
-    const statement = connect(t).prepare('CALL copy_text(?, ?)');
+testBothWays('an output value that did not fit its buffer is fetched, or an error', async (t, run) => {
+    const connection = connect(t);
+    const statement = connection.prepare('CALL copy_text(?, ?)');
     await run(statement, 'exec', ['x'.repeat(30000)]);
-    await assert.rejects(
-        run(statement, 'getParameterValue', 1),
-        addonError(-20039, 'Internal Error: failure retrieving data while fetching result set'),
-    );
+    failNext(connection, 'vexel_get_param_data');
+    await assert.rejects(run(statement, 'getParameterValue', 1), INJECTED);
+    assert.equal(await run(statement, 'getParameterValue', 1), 'x'.repeat(30000));
 });
 
 test('a piece for the next execution takes no value from a queued call without an error', async (t) => {
