@@ -1,8 +1,11 @@
 #include "Interfaces/node/src_napi/async_worker.hpp"
 
 #include <algorithm>
+#include <condition_variable>
 #include <limits>
 #include <map>
+#include <mutex>
+#include <queue>
 
 #include "Interfaces/node/src_napi/callback_drain.hpp"
 #include "Interfaces/node/src_napi/thread.hpp"
@@ -22,6 +25,46 @@ std::map<std::uint64_t, const Connection*>& callsUnderWay() {
     return calls.value;
 }
 
+/// The order of a connection's calls in the old mode. The host's pool starts them in that order, but on several threads
+/// at once, so there each waits for its turn.
+class HostedLanes {
+public:
+    void push(const Connection* connection, std::uint64_t call) {
+        const std::lock_guard lock(m_mutex);
+        m_calls[connection].push(call);
+    }
+
+    void awaitTurn(const Connection* connection, std::uint64_t call) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [&] { return m_calls[connection].front() == call; });
+    }
+
+    void endTurn(const Connection* connection) {
+        const std::lock_guard lock(m_mutex);
+        const auto lane = m_calls.find(connection);
+        lane->second.pop();
+        if (lane->second.empty()) {
+            m_calls.erase(lane);
+        }
+        m_changed.notify_all();
+    }
+
+    void awaitAll(const Connection* connection) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [&] { return !m_calls.contains(connection); });
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::map<const Connection*, std::queue<std::uint64_t>> m_calls;  ///< Those that haven't finished, oldest first.
+};
+
+HostedLanes& hostedLanes() {
+    static zemtc::impl::never_destroyed<HostedLanes> lanes;
+    return lanes.value;
+}
+
 }  // namespace
 
 std::uint64_t CallOrder::nextJobNumber() {
@@ -36,6 +79,11 @@ std::uint64_t CallOrder::oldestCallOf(const Connection* connection) {
     const auto& calls = callsUnderWay();
     const auto oldest = std::ranges::find(calls, connection, [](const auto& call) { return call.second; });
     return oldest != calls.end() ? oldest->first : 0;
+}
+
+void CallOrder::awaitCallsOf(const Connection* connection) {
+    quenda_await_work(connection);
+    hostedLanes().awaitAll(connection);
 }
 
 CallerContext::CallerContext(Napi::Env env) : m_env(env) {
@@ -73,6 +121,10 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
         callsUnderWay().emplace_hint(callsUnderWay().end(), call->m_number, lane.connection);
     }
     if (should_use_old_threadpool() && !stopped_all_work) {
+        if (lane.connection != nullptr) {
+            hostedLanes().push(lane.connection, call->m_number);
+            call->m_hostedLane = lane.connection;
+        }
         call.release()->Queue();
         return;
     }
@@ -88,10 +140,16 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
 }
 
 void AsyncCall::Execute() {
+    if (m_hostedLane != nullptr) {
+        hostedLanes().awaitTurn(m_hostedLane, m_number);
+    }
     if (hasWorkStep() && !m_error.failed()) {
         t_currentCall = m_number;
         runWorkStep(m_error);
         t_currentCall = kNoQueuedCall;
+    }
+    if (m_hostedLane != nullptr) {
+        hostedLanes().endTurn(m_hostedLane);
     }
 }
 

@@ -39,6 +39,9 @@ inline bool isJobDue(std::uint64_t jobNumber) {
 /// JavaScript thread only.
 std::uint64_t oldestCallOf(const Connection* connection);
 
+/// Waits until the work steps of all queued calls of the connection are done. JavaScript thread only.
+void awaitCallsOf(const Connection* connection);
+
 }  // namespace CallOrder
 
 /// Where a call lines up: behind the other calls of a connection and under its thread-pool key, or nowhere.
@@ -87,7 +90,8 @@ private:
     void completeOnOwnPool();
 
     ErrorInfo m_error;
-    const std::uint64_t m_number;  ///< In the `CallOrder`.
+    const std::uint64_t m_number;              ///< In the `CallOrder`.
+    const Connection* m_hostedLane = nullptr;  ///< In the old mode, the connection in whose order it must run.
     CallerContext m_caller;
 };
 

@@ -197,7 +197,7 @@ bool Connection::hasSwitchBehindCalls() {
 
 void Connection::awaitCallsBeforeSwitch() {
     if (hasSwitchBehindCalls()) {
-        quenda_await_work(this);
+        CallOrder::awaitCallsOf(this);
     }
 }
 

@@ -105,6 +105,19 @@ test('what a callback throws is an uncaught exception and keeps no other from ru
     });
 });
 
+test('in the old mode, too, the calls of a connection keep their order', () => {
+    inNewProcess(async ({ connect, call }, assert) => {
+        const connection = connect({ after: () => {} }, { oldThreadPool: true });
+        connection.exec('CREATE TABLE t (n INTEGER)');
+        const numbers = Array.from({ length: 2000 }, (_, n) => n);
+        await Promise.all(numbers.map((n) => call(connection, 'exec', 'INSERT INTO t VALUES (?)', [n])));
+        assert.deepEqual(
+            connection.exec('SELECT n FROM t ORDER BY rowid').map(({ n }) => n),
+            numbers,
+        );
+    });
+});
+
 test('without a pipe the old mode is on, whatever a connection asks for', POSIX_ONLY, () => {
     withBareAddon(async (addon, assert) => {
         const fs = require('node:fs');
