@@ -255,15 +255,15 @@ Napi::Value Connection::disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
     return {};
 }
 
-/// Gives the session to the pool that wants it, or closes it. One that can't be cleaned is of no use to a next user,
-/// who mustn't get a transaction either that couldn't be committed.
+/// Gives the session to the pool that wants it, or closes it. One that can't be cleaned is of no use to a next user.
+/// Without auto-commit it is always cleaned: the next connect would commit a transaction that is still open.
 void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
     if (_from_native_handle) {
         g_api.vexel_free_connection(handle);
         OpenConnections::decrement();
         return;
     }
-    const bool needsCleaning = _settings._cleanup_when_return_to_pool || error.failed();
+    const bool needsCleaning = _settings._cleanup_when_return_to_pool || !_autocommit;
     const bool isReusable = (_pool || _settings._pooling) && (!needsCleaning || clientClean(handle, error));
     if (_pool && _pool->isAlive()) {
         if (!isReusable) {

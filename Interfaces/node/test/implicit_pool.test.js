@@ -111,21 +111,23 @@ test('closes sessions that are too old or have been idle for too long', async ()
 });
 
 test('the next user finds neither the transaction nor the auto-commit mode of the last', (t) => {
-    const parameters = { POOLING: true, DATABASENAME: databaseFile(t) };
-    const first = open(parameters);
-    first.exec('CREATE TABLE t (n INTEGER)');
-    first.setAutoCommit(false);
-    first.exec('INSERT INTO t VALUES (1)');
-    first.disconnect();
-    const second = open(parameters);
-    second.exec('INSERT INTO t VALUES (2)');
-    second.setAutoCommit(false);
-    second.exec('INSERT INTO t VALUES (3)');
-    second.setAutoCommit(true);
-    second.disconnect();
-    first.connect();
-    assert.deepEqual(first.exec('SELECT n FROM t'), [{ n: 2 }, { n: 3 }]);
-    first.disconnect();
+    for (const cleanupWhenReturnToPool of [true, false]) {
+        const parameters = { POOLING: true, DATABASENAME: databaseFile(t), cleanupWhenReturnToPool };
+        const first = open(parameters);
+        first.exec('CREATE TABLE t (n INTEGER)');
+        first.setAutoCommit(false);
+        first.exec('INSERT INTO t VALUES (1)');
+        first.disconnect();
+        const second = open(parameters);
+        second.exec('INSERT INTO t VALUES (2)');
+        second.setAutoCommit(false);
+        second.exec('INSERT INTO t VALUES (3)');
+        second.setAutoCommit(true);
+        second.disconnect();
+        first.connect();
+        assert.deepEqual(first.exec('SELECT n FROM t'), [{ n: 2 }, { n: 3 }]);
+        first.disconnect();
+    }
 });
 
 testBothWays('a session that cannot be cleaned is closed, unless no cleaning is wanted', async (t, run) => {
