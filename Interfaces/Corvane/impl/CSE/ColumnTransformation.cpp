@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "BasisClient/Execution/Sleep.hpp"
 #include "BasisClient/StringUtil.hpp"
 #include "Interfaces/Corvane/Conversion/HostTypes.hpp"
 #include "Interfaces/Corvane/Conversion/Translator.hpp"
+#include "Interfaces/Corvane/impl/connection/Reconnection.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSet.hpp"
 #include "Interfaces/Corvane/impl/resultset/ResultSetMetaData.hpp"
 #include "Interfaces/Corvane/impl/runtime/ClientAllocator.hpp"
@@ -29,7 +29,7 @@ bool hasSerializationFailure(const Error& errors) noexcept {
 
 }  // namespace
 
-constinit ColumnTransformation::Sleep ColumnTransformation::s_sleep = ExecutionClient::milliSleep;
+constinit ColumnTransformation::Pause ColumnTransformation::s_pause = Reconnection::pause;
 
 void ColumnTransformation::createErrorTextAndThrowError(const char* text, const Error* errors) {
     zemtc::string reason(text, clientlib_allocator());
@@ -151,7 +151,9 @@ std::size_t ColumnTransformation::convertColumnBatch() {
         if (!m_scope.rollback()) {
             fail("Unexpected error when executiong update");
         }
-        s_sleep(delay);
+        if (!s_pause(m_state.connection, delay)) {
+            createErrorTextAndThrowError("Cancelled while waiting after a serialization error");
+        }
     }
 }
 

@@ -18,9 +18,9 @@ namespace Corvane::ClientEncryption {
 /// that came meanwhile are converted under a lock on the table, and then the server is told to finish.
 class ColumnTransformation {
 public:
-    using Sleep = int (*)(std::uint64_t milliseconds) noexcept;
-    /// How it waits for a conflicting transaction. For tests.
-    static Sleep s_sleep;
+    using Pause = bool (*)(Connection& connection, std::uint64_t milliseconds) noexcept;
+    /// How it waits for a conflicting transaction: `Reconnection::pause`. For tests.
+    static Pause s_pause;
 
     /// Throws `ERR_CORVANE_CSE_ALTER_TABLE_FAILED`. The reason is `text`, and the current one of `errors` if any.
     [[noreturn]] static void createErrorTextAndThrowError(const char* text, const Error* errors = nullptr);

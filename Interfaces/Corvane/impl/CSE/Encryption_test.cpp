@@ -1,11 +1,14 @@
 #include <atomic>
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 #include "BasisClient/IO/FileAccess/Directory.hpp"
 #include "Interfaces/Corvane/impl/CSE/ColumnTransformation.hpp"
 #include "Interfaces/Corvane/impl/CSE/EncryptionFixture.hpp"
 #include "Interfaces/Corvane/impl/CSE/keys/CipherFactory.hpp"
+#include "Interfaces/Corvane/impl/connection/Reconnection.hpp"
+#include "testing/replaced.hpp"
 #include "testing/wipe_checking_allocator.hpp"
 #include "testserver/key_work.hpp"
 #include "testserver/partitions.hpp"
@@ -582,10 +585,11 @@ TEST_F(EncryptionTest, ARetrievalBelievesNothingOfTheServer) {
 
 TEST_F(EncryptionTest, ATransformationWaitsForConflictsAndEndsWithoutProgress) {
     static std::vector<std::uint64_t> waits;
-    ColumnTransformation::s_sleep = [](std::uint64_t milliseconds) noexcept {
-        waits.push_back(milliseconds / 1000);
-        return 0;
-    };
+    const testing::Replaced pause{ColumnTransformation::s_pause,
+                                  [](Connection& /*connection*/, std::uint64_t milliseconds) noexcept {
+                                      waits.push_back(milliseconds / 1000);
+                                      return true;
+                                  }};
     const std::string rows = fillTable();
     const When update = sqlStarts("UPDATE", MessageType::Execute);
     server.once(update, failsRow(2, {138, "conflict of a later row"}), rollsBack());
@@ -609,6 +613,24 @@ TEST_F(EncryptionTest, ATransformationWaitsForConflictsAndEndsWithoutProgress) {
 
     server.execute("DROP TABLE T; CREATE TABLE T (V INTEGER)");
     EXPECT_EQ(alter("ON WITH S.K RANDOM"), "Altering of Column failed. Property Name: primary_key is empty\n");
+}
+
+TEST_F(EncryptionTest, ACancelEndsTheWaitOfATransformation) {
+    const testing::Replaced pause{ColumnTransformation::s_pause,
+                                  [](Connection& connection, std::uint64_t milliseconds) noexcept {
+                                      std::thread impatient([&] {
+                                          while (connection.cancel(/*force=*/false, /*waitTime=*/0) != CORVANE_OK) {
+                                          }
+                                      });
+                                      const bool isOver = Reconnection::pause(connection, milliseconds);
+                                      impatient.join();
+                                      return isOver;
+                                  }};
+    const std::string rows = fillTable();
+    server.once(sqlStarts("UPDATE", MessageType::Execute), failsRow(0, {138, "conflict"}), rollsBack());
+    EXPECT_THAT(alter("OFF"), HasSubstr("Cancelled while waiting after a serialization error"));
+    EXPECT_EQ(readTable(), rows);
+    EXPECT_EQ(alter("OFF"), "");
 }
 
 TEST_F(EncryptionTest, ATransformationEndsOnATableThatIsWrittenAllTheTime) {

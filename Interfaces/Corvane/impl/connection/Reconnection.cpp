@@ -14,9 +14,16 @@ namespace {
 
 using RedirectionType = LogonData::RedirectionType;
 
-// The pause between two attempts is a second. It is slept in slices, so that an abort is noticed early.
-constexpr int PAUSE_SLICES = 20;
-constexpr std::uint64_t SLICE_MILLISECONDS = 50;
+constexpr std::uint64_t PAUSE_MILLISECONDS = 1000;
+
+/// Sleeps in slices, so that an abort is noticed early. Returns false after one.
+bool sleepUnlessStopped(const ExecutionRecord& execution, std::uint64_t milliseconds) {
+    constexpr std::uint64_t SLICE = 50;
+    for (std::uint64_t slept = 0; slept < milliseconds && !execution.isReconnectStopped(); slept += SLICE) {
+        ExecutionClient::milliSleep(SLICE);
+    }
+    return !execution.isReconnectStopped();
+}
 
 /// Whether the server could not ask the system that holds the user, which may pass.
 bool isRemoteAuthenticationUnavailable(std::string_view text) noexcept {
@@ -133,17 +140,21 @@ bool Reconnection::waitForNextAttempt(Clock::time_point start, std::chrono::seco
     if (elapsed() >= budget) {
         return false;
     }
-    const ExecutionRecord& execution = m_connection.m_execution;
-    for (int slice = 0; slice < PAUSE_SLICES && !execution.isReconnectStopped(); ++slice) {
-        ExecutionClient::milliSleep(SLICE_MILLISECONDS);
-    }
-    if (execution.isReconnectStopped()) {
+    if (!sleepUnlessStopped(m_connection.m_execution, PAUSE_MILLISECONDS)) {
         TRACE_LINE(m_connection, DISTRIBUTION_INFO,
                    TraceEvent("::RECONNECT STOPPED RECONNECTION RETRY", &m_connection));
         return false;
     }
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT RETRY elapsed time = " << elapsed().count());
     return true;
+}
+
+bool Reconnection::pause(Connection& connection, std::uint64_t milliseconds) noexcept {
+    ExecutionRecord& execution = connection.m_execution;
+    execution.beginReconnect(/*stoppable=*/true);
+    const bool isOver = sleepUnlessStopped(execution, milliseconds);
+    execution.endReconnect();
+    return isOver;
 }
 
 Corvane_Retcode Reconnection::sendModes(Corvane_Retcode resultOfConnect) {

@@ -16,6 +16,10 @@ public:
     /// Sets `id` to that of the new anchor. Errors go to the connection's diagnostics.
     Corvane_Retcode run(std::int32_t& id);
 
+    /// For an operation that must wait, and holds the connection: `cancel` and `abort` end this wait as they end that
+    /// between two attempts. Returns false when they have.
+    static bool pause(Connection& connection, std::uint64_t milliseconds) noexcept;
+
 private:
     using Clock = std::chrono::steady_clock;
 
