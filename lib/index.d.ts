@@ -302,9 +302,9 @@ export class Statement {
 
     /**
      * Runs the statement once for each row of parameters. Its result is the number of rows changed. There must be a row,
-     * and the values of one parameter must be of one kind: all numbers, all booleans, all texts or all binary, or NULL.
-     * Texts beside one other kind are accepted too, but all are then stored alike: in a column without a type, a 1
-     * beside an 'x' as '1'.
+     * and the values of one parameter must be of one kind, or NULL: all numbers, all bigints, all booleans, all texts or
+     * all binary. Texts beside one other kind are accepted too, but all are then stored alike: in a column without a
+     * type, a 1 beside an 'x' as '1'.
      *
      * Every row gets room for the longest value of each parameter. Put a row with a very long one into a batch of its
      * own: with many others it fails with "Allocation Failed".
