@@ -453,7 +453,10 @@ export function getDriverVersion(): string;
 
 /** The most idle sessions in the implicit pool; 0 for no limit. */
 export function setConnectionPoolLimit(limit: number): void;
-/** The most sessions that the process may have open; 0 for no limit. */
+/**
+ * The most sessions that the process may have open, in use or idle; 0 for no limit. While there are as many, a
+ * `ConnectionPool` doesn't even hand out its idle ones: set its `maxConnectedOrPooled` below this limit.
+ */
 export function setOpenConnectionLimit(limit: number): void;
 /** The sessions that the process has open. */
 export function getOpenConnectionCount(): number;
