@@ -41,6 +41,7 @@ public:
     /// Lets go of the packet, sent or not.
     void resetPackets() noexcept;
 
+    std::int32_t connectionID() const noexcept { return m_connectionID; }
     /// The rows of the packet, in their order.
     std::span<const std::uint32_t> rows() const noexcept { return {m_rows.data(), m_rows.size()}; }
     /// The rows of all its packets.

@@ -33,6 +33,7 @@ StatementExecutionContext::StatementExecutionContext(PreparedStatement& statemen
       m_timeout(timeout),
       m_rowArraySize(statement.getRowArraySize()),
       m_isSettled(statement.getAllocator()),
+      m_holderOfRow(statement.getAllocator()),
       m_streams(statement.getAllocator()),
       m_streamsByTarget(statement.getAllocator()) {}
 
@@ -42,6 +43,7 @@ Corvane_Retcode StatementExecutionContext::processData() {
     const TracedCall call(streamerOf(m_statement), "StatementExecutionContext::processData", this);
     m_connection.guardTransaction(m_statement.diagnostics(), [&] {
         m_isSettled.resize(m_rowArraySize);
+        m_holderOfRow.resize(m_connection.settings().autocommit ? m_rowArraySize : 0);
         if (checkParameterBinding() && m_statement.checkMayExecute()) {
             runPasses();
         }
@@ -128,6 +130,7 @@ StatementExecutionContext::Verdict StatementExecutionContext::flush(BatchStream&
     }
     ++m_packetsOfPass;
     const Verdict verdict = stream.receive(m_mayRestart);
+    noteHolder(stream);
     m_replayTotal += m_statement.getWorkloadReplayContext();
     m_statement.getWorkloadReplayContext().clear();
     if (verdict == Verdict::Stop) {
@@ -141,6 +144,29 @@ StatementExecutionContext::Verdict StatementExecutionContext::flush(BatchStream&
     }
     stream.resetPackets();
     return keepsTransaction ? verdict : Verdict::Stop;
+}
+
+void StatementExecutionContext::noteHolder(const BatchStream& stream) noexcept {
+    if (!m_holderOfRow.empty()) {
+        const std::int32_t id = stream.connectionID();
+        const std::int32_t holder = m_connection.writes().isHolding(id) ? id : 0;
+        for (const std::uint32_t row : stream.rows()) {
+            m_holderOfRow[row] = holder;
+        }
+    }
+}
+
+// With auto-commit, the packets of other sessions are stored.
+void StatementExecutionContext::revokeLostRows() noexcept {
+    if (!m_connection.settings().autocommit) {
+        m_statement.revokeLostRows();
+    } else if (m_connection.writes().hasLostSince(m_statement.writeNote())) {
+        for (std::uint32_t row = 0; row < m_holderOfRow.size(); ++row) {
+            if (m_holderOfRow[row] != 0 && !m_connection.writes().isHolding(m_holderOfRow[row])) {
+                m_outcomes.revoke(row);
+            }
+        }
+    }
 }
 
 bool StatementExecutionContext::checkParameterBinding() {
@@ -180,9 +206,7 @@ Corvane_Retcode StatementExecutionContext::finalizeBatchErrorProcessing() {
     if (m_statement.error() && m_currentRow < m_isSettled.size() && m_isSettled[m_currentRow] == 0) {
         m_outcomes.failRow(m_currentRow);
     }
-    if (!m_connection.settings().autocommit) {  // with it, packets on other servers are committed
-        m_statement.revokeLostRows();
-    }
+    revokeLostRows();
     return call.returns(m_outcomes.finish());
 }
 

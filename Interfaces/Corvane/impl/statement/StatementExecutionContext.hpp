@@ -37,6 +37,8 @@ private:
     Verdict runPass();
     Verdict placeRow();
     Verdict flush(BatchStream& stream);
+    void noteHolder(const BatchStream& stream) noexcept;
+    void revokeLostRows() noexcept;
     bool checkParameterBinding();
     bool checkTransaction();
     Corvane_Retcode finalizeBatchErrorProcessing();
@@ -61,7 +63,10 @@ private:
     std::uint32_t m_rowArraySize;
 
     zemtc::vector<std::uint8_t> m_isSettled;  ///< For each row: it has its outcome, and is never placed again.
-    std::uint32_t m_currentRow = 0;           ///< It takes the error that stops the batch between two packets.
+    /// Under auto-commit, for each row: the session that has run it and not committed it, since it waits for the rest
+    /// of a large object; else 0.
+    zemtc::vector<std::int32_t> m_holderOfRow;
+    std::uint32_t m_currentRow = 0;  ///< It takes the error that stops the batch between two packets.
     bool m_mayRestart = true;
     std::uint32_t m_packetsOfPass = 0;
     /// The transaction count of the write transaction in which the batch runs, from when there is one.
