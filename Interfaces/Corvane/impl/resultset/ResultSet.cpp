@@ -47,6 +47,7 @@ ResultSet::ResultSet(Statement& statement, const Origin& origin)
       m_maxRows(origin.maxRows),
       m_cachedViewMaximumAge(origin.cachedViewMaximumAge),
       m_cachedViewRefreshTimestamp(origin.cachedViewRefreshTimestamp),
+      m_conversion(ValueReader::optionsOf(statement)),
       m_fetchSize(*this, fetchSizeSetting()),
       m_cursor(*this, layoutOf(origin, m_connection->settings())),
       m_bindings(getAllocator()),

@@ -164,8 +164,8 @@ public:
 
     /// How floating decimals become text: with a limited length, and with a normalized exponent.
     void setDecFloatStrStyle(bool limited, bool normalized) noexcept {
-        m_decFloatStrLimited = limited;
-        m_decFloatStrNormalized = normalized;
+        m_conversion.decFloatStrLimited = limited;
+        m_conversion.decFloatStrNormalized = normalized;
     }
 
 private:
@@ -207,8 +207,6 @@ private:
     Corvane_Retcode setRowSetSizeInternal(std::uint32_t rows, Error& error);
     /// Returns false, with the error, when memory runs out.
     bool growRowStatus();
-    /// What all values of the result are converted with.
-    Conversion::ConversionOptions conversionOptions() const;
 
     Statement& m_statement;
     const ResultSetType m_resultSetType;
@@ -219,6 +217,8 @@ private:
     const std::optional<std::uint32_t> m_cachedViewMaximumAge;
     const std::optional<std::uint64_t> m_cachedViewRefreshTimestamp;
 
+    /// For all values. The connection forgets its settings with its session, and the rows at hand can still be read.
+    Conversion::ConversionOptions m_conversion;
     std::optional<FetchInfo> m_fetchInfo;         ///< Stays when the result is closed: the application may point to it.
     std::optional<ResultSetPrefetch> m_prefetch;  ///< There with the fetch context.
     FetchSize m_fetchSize;
@@ -230,8 +230,6 @@ private:
     ColumnBindings m_bindings;
     std::uint32_t m_rowSetSize = 1;
     std::uint32_t m_previousRowSetSize = 1;  ///< Of the row set that the cursor is on, which `next` steps over.
-    bool m_decFloatStrLimited = false;
-    bool m_decFloatStrNormalized = false;
     RowSetFill m_fill;
     RowSet m_rowSet;
 

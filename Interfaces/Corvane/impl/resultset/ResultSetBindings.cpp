@@ -149,11 +149,4 @@ const std::int32_t* ResultSet::getRowStatus() {
     return call.returns(growRowStatus() ? m_fill.rowStatus().entries().data() : nullptr);
 }
 
-Conversion::ConversionOptions ResultSet::conversionOptions() const {
-    Conversion::ConversionOptions options = ValueReader::optionsOf(m_statement);
-    options.decFloatStrLimited = m_decFloatStrLimited;
-    options.decFloatStrNormalized = m_decFloatStrNormalized;
-    return options;
-}
-
 }  // namespace Corvane

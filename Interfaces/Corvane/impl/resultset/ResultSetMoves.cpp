@@ -104,8 +104,7 @@ Corvane_Retcode ResultSet::fetch() {
         return call.returns(result);
     }
     m_previousRowSetSize = m_rowSetSize;
-    if (m_fill.begin(m_fetchInfo->columns(), conversionOptions(), startRow, m_rowSetSize,
-                     m_statement.getPacketSize())) {
+    if (m_fill.begin(m_fetchInfo->columns(), m_conversion, startRow, m_rowSetSize, m_statement.getPacketSize())) {
         fillRowSet();
     }
     return call.returns(m_fill.finish());

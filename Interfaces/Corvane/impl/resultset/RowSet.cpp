@@ -156,7 +156,7 @@ Corvane_Retcode RowSet::readPlainValue(std::int32_t column, const Conversion::Tr
     const std::int64_t row = getDefaultRow();
     long long indicator = target.indicator().value_or(0);
     Conversion::HostValue host{target.address, target.length, &indicator};
-    ValueReader reader(translator, target.hostType, target.terminate, m_resultSet.conversionOptions());
+    ValueReader reader(translator, target.hostType, target.terminate, m_resultSet.m_conversion);
     const Corvane_Retcode result = reader.readPiece(*rows, row, m_nextPiecePosition, host, *this);
     target.setIndicator(indicator);
 

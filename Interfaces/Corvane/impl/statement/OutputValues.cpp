@@ -34,6 +34,7 @@ bool OutputValues::store(const ParameterDescription::Ptr& description, const Rep
     m_row.set(reply.connectionID, reply.outputParameters, m_statement.connection().settings().dataFormatVersion,
               m_statement.getAllocator(), types);
     m_description = description;
+    m_conversion = ValueReader::optionsOf(m_statement);
     return true;
 }
 
@@ -112,7 +113,7 @@ Corvane_Retcode OutputValues::convert(const Conversion::Translator& translator, 
         firstFailure.emplace(m_statement.error(), KeptDiagnostics::Return::OnRequest);
         m_statement.error().clear();
     }
-    ValueReader reader(translator, target.hostType, target.terminate, ValueReader::optionsOf(m_statement));
+    ValueReader reader(translator, target.hostType, target.terminate, m_conversion);
     const Corvane_Retcode result = translator.isLOB()
                                        ? readLOB(translator, target, indicator, position)
                                        : reader.readPiece(m_row, ValueReader::NO_ROW, position, host, m_statement);

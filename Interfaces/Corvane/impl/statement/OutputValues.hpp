@@ -39,7 +39,8 @@ private:
     PreparedStatement& m_statement;
     ParameterDescription::Ptr m_description;  ///< That of the execution; empty without values.
     HeapResultSetPart m_row;
-    std::uint32_t m_readIndex = 0;  ///< The parameter of the last `read`, and where it goes on.
+    Conversion::ConversionOptions m_conversion;  ///< Under which they came: a lost session takes the settings along.
+    std::uint32_t m_readIndex = 0;               ///< The parameter of the last `read`, and where it goes on.
     std::int64_t m_readPosition = 1;
 };
 

@@ -294,6 +294,26 @@ TEST_F(PreparedTest, ConvertsByTheSettingsOfTheLatestConnect) {
     EXPECT_EQ(server.query("SELECT group_concat(length(NAME)) FROM (SELECT NAME FROM T ORDER BY ID)"), "5,3,5");
 }
 
+TEST_F(PreparedTest, ConvertsRowsAndOutputAtHandByTheSettingsUnderWhichTheyCame) {
+    start({{"chopBlanks", "1"}});
+    connection->setAutoCommit(false);
+    server.define(
+        "CALL P(?)",
+        {.functionCode = FunctionCode::CallWithResult,
+         .parameters = {{TypeCode::Alphanum, 10, 0, Mode::Out, "CODE"}},
+         .results = {{{{"CODE", {TypeCode::Alphanum, 10}}, {"NAME", {TypeCode::NVarChar, 10}}}, {{"12345", "one  "}}}},
+         .output = {"67890"}});
+    ASSERT_EQ(prepared->prepare("CALL P(?)"), CORVANE_OK);
+    ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    server.once(MessageType::ExecuteDirect, closesBefore());
+    ASSERT_EQ(run("SELECT 1"), CORVANE_NOT_OK);
+
+    EXPECT_EQ(rowsOf(prepared->getResultSet()), "12345|one");
+    char code[20] = "";
+    EXPECT_EQ(prepared->getObject(1, CORVANE_HOSTTYPE_UTF8, code, nullptr, sizeof code), CORVANE_OK);
+    EXPECT_STREQ(code, "67890");
+}
+
 TEST_F(PreparedTest, KeepsTheResultOfAQueryThatWasRepeatedAfterAReconnect) {
     start({{"allowReconnectOnSelect", "true"}});
     ASSERT_EQ(prepared->prepare("SELECT 1 UNION SELECT 2"), CORVANE_OK);
