@@ -2,6 +2,8 @@
 // AnchorSearch finds the server.
 #include <algorithm>
 
+#include "Interfaces/Corvane/Text/CharIterator.hpp"
+#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
@@ -21,6 +23,14 @@ void take(EncodedString& target, const char* text, long long length, Connection:
     if (text != nullptr) {
         target.set(text, length == EncodedString::ZERO_TERMINATED ? length : std::max(length, 0LL), encoding);
     }
+}
+
+/// Whether `take` keeps only what comes before a fault. So a wrong password might be right, and without a name the
+/// password would count as a token.
+bool isMalformed(const char* text, long long length, Connection::Encoding encoding) {
+    const bool isTerminated = length == EncodedString::ZERO_TERMINATED;
+    const auto limit = isTerminated ? support::UC::ZERO_TERMINATED : static_cast<std::size_t>(std::max(length, 0LL));
+    return text != nullptr && support::UC::stringInfo(encoding, text, limit, /*lengthInBytes=*/true).corrupted;
 }
 
 const char* describeLength(long long length) noexcept {
@@ -126,8 +136,14 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
         take(given.userName, arguments.userName, arguments.userNameLength, arguments.encoding);
         take(given.password, arguments.password, arguments.passwordLength, arguments.encoding);
     }
+    const bool isRefused =
+        !arguments.isReconnect && (isMalformed(arguments.userName, arguments.userNameLength, arguments.encoding) ||
+                                   isMalformed(arguments.password, arguments.passwordLength, arguments.encoding));
     if (!startOver(arguments.properties, arguments.isReconnect)) {
         return call.returns(CORVANE_NOT_OK);
+    }
+    if (isRefused) {
+        support::UC::throwInvalidCharacterEncoding("Interfaces/Corvane/impl/Connection", __LINE__);
     }
 
     TRACE_FORCED(this, DISTRIBUTION_ERROR, TraceEvent("::CONNECT", this));
@@ -196,10 +212,6 @@ void Connection::takeCredentials(const LogonData& given, const ConnectArguments&
                                                             << " VALUE, ENCODING: " << arguments.encoding);
         m_logon.userName = given.userName;
         m_connectProperties.setProperty("currentUser", m_logon.userName, false);
-    } else {
-        // Throws for a name that is malformed from its first byte. Without a name the password would count as a token.
-        EncodedString strict(getAllocator(), false, true);
-        take(strict, arguments.userName, arguments.userNameLength, arguments.encoding);
     }
     if (arguments.password != nullptr) {
         TRACE_LINE(this, DISTRIBUTION_DEBUG,

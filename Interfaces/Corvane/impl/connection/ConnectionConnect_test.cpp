@@ -268,6 +268,15 @@ TEST_F(ConnectTest, TakesAnyCharacterInNamesAndPasswords) {
     EXPECT_EQ(own.journal().sessions().at(0).user, user.name);
 }
 
+TEST_F(ConnectTest, TakesNoPartOfAMalformedNameOrPassword) {
+    for (const auto& [user, password] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"DEMO", "Secret1\xF6"}, {"DEMO", "Secret1\xC3"}, {"DEMO\xFFx", "Secret1"}, {"\xD6", "Secret1"}}) {
+        EXPECT_EQ(connect(connection, server.address(), {}, user, password), CORVANE_NOT_OK) << user << ' ' << password;
+        EXPECT_THAT(errorOf(connection), HasSubstr("Invalid character encoding"));
+    }
+    EXPECT_EQ(server.journal().logons(), 0U);
+}
+
 TEST_F(ConnectTest, OffersOnlyTheAllowedMethods) {
     EXPECT_EQ(connect({{"authenticationMethods", "pbkdf2"}}), CORVANE_NOT_OK);
     EXPECT_TRUE(server.journal().hasReceived(kScramPbkdf2Sha256));
