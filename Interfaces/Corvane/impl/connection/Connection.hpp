@@ -705,6 +705,8 @@ private:
     Corvane_Retcode concludeClose(const CloseSwitches& switches, Corvane_Retcode result);
     Corvane_Retcode closeSessions(const CloseSwitches& switches);
     Corvane_Retcode closeForPool(const CloseSwitches& switches);
+    /// Gives the sessions the modes of the connect again. Returns false when one of them doesn't take them.
+    bool restoreModes();
     Corvane_Retcode endLastTransaction(bool withCommit, bool withRollback);
     /// Returns false only when memory runs out.
     bool tryDisconnect();
@@ -909,7 +911,7 @@ private:
     ServerIdentity m_server{getAllocator()};
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
     std::atomic<bool> m_isConnectComplete = false;
-    bool m_autocommitOfConnect = false;      ///< What the next borrower of a pooled connection gets.
+    SessionModes m_modesOfConnect;           ///< What the next borrower of a pooled connection gets.
     std::optional<bool> m_autocommitOfCall;  ///< What the application has set by a call, since it has last closed.
     bool m_useSystemLocations = false;       ///< The next search for an anchor goes by `m_systemInfo`.
     std::uint32_t m_systemIndex = 0;         ///< In the environment's location manager; 0 for none.

@@ -1,6 +1,7 @@
 // The end of a connection's use: the last COMMIT or ROLLBACK, the DISCONNECT, and the sockets.
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
 #include "Interfaces/Corvane/impl/statement/ParseInfoCache.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
@@ -104,14 +105,15 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
 
 Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
-    const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch();
+    const bool isFitForReuse =
+        succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() && restoreModes();
     if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
-                             m_connectProperties.put("autocommit", m_autocommitOfConnect ? "1" : "0");
+                             m_connectProperties.put("autocommit", m_modesOfConnect.autocommit ? "1" : "0");
                              endUse(switches);
                              return CORVANE_OK;
                          }) == CORVANE_OK) {
         ++m_settings.initCount;
-        m_settings.autocommit = m_autocommitOfConnect;
+        m_settings.autocommit = m_modesOfConnect.autocommit;
         m_autocommitOfCall.reset();
         m_settings.dropsSuppressed = false;
         return result;
@@ -122,6 +124,32 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     release(false);
     init(switches);
     return !switches.commit && isConnectionDown(m_diag.errors) ? CORVANE_OK : result;
+}
+
+bool Connection::restoreModes() {
+    const SessionModes& wanted = m_modesOfConnect;
+    const bool hasLevel = m_settings.isolationLevel == wanted.isolationLevel && !m_isolationLevelsDiffer;
+    const bool hasDDLAutocommit = m_settings.ddlAutocommit == wanted.ddlAutocommit;
+    const bool hasTransactionDDL = m_settings.transactionDDL == wanted.transactionDDL;
+    if (hasLevel && hasDDLAutocommit && hasTransactionDDL) {
+        return true;
+    }
+    m_writes.onGivenUp();
+    if (m_writes.owesReport()) {
+        return false;  // these statements would fail with it, and nobody hear of it
+    }
+
+    const KeptDiagnostics kept(m_diag, KeptDiagnostics::Return::InsteadOfNew);
+    m_ddlAutocommitOfStatement = wanted.ddlAutocommit;
+    return guarded(*this, m_diag.errors, [&] {
+               const bool isDone =
+                   (hasLevel || succeeded(setTransactionIsolation(wanted.isolationLevel, /*skipPrimary=*/false,
+                                                                  /*duringReconnect=*/false, /*setProperty=*/true))) &&
+                   (hasDDLAutocommit ||
+                    succeeded(setDDLAutocommitInternal(wanted.ddlAutocommit, 0, /*sendDuringReconnect=*/false))) &&
+                   (hasTransactionDDL || succeeded(setTransactionDDL(wanted.transactionDDL)));
+               return isDone ? CORVANE_OK : CORVANE_NOT_OK;
+           }) == CORVANE_OK;
 }
 
 Corvane_Retcode Connection::endLastTransaction(bool withCommit, bool withRollback) {

@@ -250,7 +250,7 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     m_sessionContextSent = false;  // the application's first request has it, also after statements of the connect
 
     if (!isReconnect) {
-        m_autocommitOfConnect = m_settings.autocommit;
+        m_modesOfConnect = m_settings.modes();
     }
     m_isConnectComplete = true;
     m_server.lastConnectTime.setToNow();
