@@ -328,6 +328,18 @@ TEST_F(DistributionTest, GoesToTheSiteThatTheApplicationForces) {
     }
 }
 
+TEST_F(DistributionTest, AConnectNeedsNoSessionOnTheSiteThatTheApplicationForces) {
+    makeSites(1);
+    system[2].stop();
+    connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "2");
+    ASSERT_EQ(connect(connection, {{"currentSchema", "S"}}), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(system[0].journal().sessions().at(0).schema, "S");
+
+    system[2].start();
+    EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(system[2].journal().sessions().at(0).clientInfo["_SYS_DEFAULT_SCHEMA"], "S");
+}
+
 TEST_F(DistributionTest, ReturnsToTheForcedSiteAfterItsSessionsWereLost) {
     makeSites(1);
     for (const auto& [site, place] : {std::pair("2", "2"), std::pair("1", "0")}) {

@@ -238,7 +238,8 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
     }
 
     m_sessionModes = {};
-    const Corvane_Retcode schemaResult = setCurrentSchema(isReconnect);
+    // The anchor's, whatever site the application forces: the other sessions hear of it.
+    const Corvane_Retcode schemaResult = setCurrentSchema(/*sendDuringReconnect=*/true);
     if (!succeeded(schemaResult) || (!isReconnect && !setRequestedIsolation())) {
         return CORVANE_NOT_OK;
     }
