@@ -233,7 +233,10 @@ Napi::Value Connection::endTransaction(const Napi::CallbackInfo& info, const cha
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
-    return runInTurn(info, arguments.callbackIndex, steps);
+    if (!arguments.hasCallback()) {
+        CallOrder::awaitCallsOf(this);  // what they write belongs to the transaction that this is to end
+    }
+    return runCall(info, arguments.callbackIndex, *this, steps, lane());
 }
 
 void Connection::commitWork(ErrorInfo& error, NoBaton&) {
