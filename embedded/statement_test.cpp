@@ -74,6 +74,9 @@ TEST_F(Statements, GivesParametersTheTypesOfTheirColumns) {
     client.must("CREATE TABLE \"u\"\"\" (id BIGINT, [a b] DOUBLE)");
     const std::pair<const char*, std::vector<int>> cases[] = {
         {"INSERT INTO t (data, id) VALUES (?, ?), (x'00', ? + 1)", {528, 496, 448}},
+        {"INSERT INTO t (data, id) SELECT ?, ? WHERE ? > 0", {528, 496, 448}},
+        {"INSERT INTO t (name, id, data) SELECT *, ? FROM (SELECT 'a', 1)", {448}},
+        {"INSERT INTO t SELECT max(1, ?), 'a', ? AS d FROM t UNION SELECT ?, 'b', ?", {448, 528, 448, 448}},
         {"REPLACE INTO main.\"u\"\"\" VALUES (coalesce(1, 2), ?)", {480}},
         {"UPDATE t SET data = ?, name = upper(?) WHERE ID >= ?", {528, 448, 496}},
         {"UPDATE t SET name = 'a', (data, id) = (?, ?) WHERE (data, id) = (?, 1)", {528, 496, 448}},

@@ -32,6 +32,12 @@ bool endsSetClause(const Token& token) {
     return token.kind == Kind::End || token.isOneOf(";", "FROM", "WHERE", "RETURNING", "ORDER", "LIMIT", "ON");
 }
 
+bool endsSelectedList(const Token& token) {
+    return token.depth == 0 &&
+           (token.kind == Kind::End || token.isOneOf(";", "FROM", "WHERE", "GROUP", "HAVING", "ORDER", "LIMIT", "UNION",
+                                                     "EXCEPT", "INTERSECT", "ON", "RETURNING"));
+}
+
 class ColumnFinder {
 public:
     ColumnFinder(sqlite3_stmt* statement, const Tokens& tokens, const std::vector<ColumnUse>& uses,
@@ -171,7 +177,7 @@ private:
         }
     }
 
-    /// The rule `INTO [schema.]table [AS alias] [(columns)] VALUES (...), ...`.
+    /// The rules `INTO [schema.]table [AS alias] [(columns)] VALUES (...), ...` and `... SELECT ?, ...`.
     void findInsertedValues() {
         const auto into = std::ranges::find_if(tokens_, [](const Token& token) { return token.is("INTO"); });
         int i = static_cast<int>(into - tokens_.begin()) + 1;
@@ -188,8 +194,17 @@ private:
             columns.push_back(tokens_[i + 1].name());
         }
         i += tokens_[i].is(")") ? 1 : 0;
-        if (tokens_[i].is("VALUES")) {
-            addRows(i + 1, target, columns.empty() ? allColumns(target) : columns);
+        const bool hasRows = tokens_[i].is("VALUES");
+        if (!hasRows && !tokens_[i].is("SELECT")) {
+            return;
+        }
+        if (columns.empty()) {
+            columns = allColumns(target);
+        }
+        if (hasRows) {
+            addRows(i + 1, target, columns);
+        } else {
+            addSelected(i + 1, target, columns);
         }
     }
 
@@ -203,10 +218,30 @@ private:
                 ++column;
             } else if (token.depth == 1 && parameterAt_[i] >= 0 && column < columns.size() &&
                        tokens_[i - 1].isOneOf("(", ",") && tokens_[i + 1].isOneOf(")", ",")) {
-                found_.push_back({static_cast<std::size_t>(parameterAt_[i]), Relation::Stored, false, columns[column]});
-                addDeclaration(found_.back().inNamedTable, target.schemaOrNull(), target.table, columns[column]);
+                addInserted(i, target, columns[column]);
             }
         }
+    }
+
+    void addSelected(int first, const TableName& target, const std::vector<std::string>& columns) {
+        std::size_t column = 0;
+        for (int i = first; column < columns.size() && !endsSelectedList(tokens_[i]); ++i) {
+            const bool isLast = tokens_[i].depth == 0 && (tokens_[i + 1].is(",") || endsSelectedList(tokens_[i + 1]));
+            if (isLast && tokens_[i].is("*")) {
+                return;  // It stands for any number of columns.
+            }
+            if (tokens_[i].depth == 0 && tokens_[i].is(",")) {
+                ++column;
+            } else if (parameterAt_[i] >= 0 && tokens_[i - 1].isOneOf("SELECT", "DISTINCT", "ALL", ",") &&
+                       (isLast || (tokens_[i].depth == 0 && tokens_[i + 1].is("AS")))) {
+                addInserted(i, target, columns[column]);
+            }
+        }
+    }
+
+    void addInserted(int i, const TableName& target, const std::string& column) {
+        found_.push_back({static_cast<std::size_t>(parameterAt_[i]), Relation::Stored, false, column});
+        addDeclaration(found_.back().inNamedTable, target.schemaOrNull(), target.table, column);
     }
 
     /// The columns that an INSERT without a list of them fills.
