@@ -211,6 +211,9 @@ void Attempts::send(StatementRequest& request, ReplyPacket& reply) {
     m_transactionCountBefore = m_connection.transaction().transactionCount();
 
     m_statement.profile().add(describe(m_kind).counter);
+    if (request.joins()) {
+        m_connection.setAndTraceImplicitJoinStatus(JoinStatus::Requested);
+    }
     const Corvane_Retcode result =
         m_connection.vexaexecute(m_connectionID, request.packet(), reply, flags(), diagnostics, m_sendDuringReconnect,
                                  /*allowSessionFallback=*/true, m_timeout);

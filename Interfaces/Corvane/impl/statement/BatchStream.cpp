@@ -20,16 +20,6 @@ constexpr const char* MODULE = "Interfaces/Corvane/impl/BatchStream";
 /// The one ordinary error of a whole packet after which no other is sent.
 constexpr std::int32_t BATCH_ENDING_ERROR = 590;
 
-/// Takes back a join that is requested, and returns whether there was one. Whichever reply comes next would complete
-/// it, so it may only be requested while its own packet is under way.
-bool suspendJoin(Connection& connection) {
-    const bool isRequested = connection.getImplicitJoinStatus() == JoinStatus::Requested;
-    if (isRequested) {
-        connection.setAndTraceImplicitJoinStatus(JoinStatus::Possible);
-    }
-    return isRequested;
-}
-
 void traceUnhandledParts(const ReplyContents& reply, const ConnectionItem& statement) {
     zemtc::ostream* const stream = traceStream(statement, Channel::METHOD_DEBUG);
     if (stream == nullptr) [[likely]] {
@@ -102,7 +92,6 @@ bool BatchStream::initializeRequest() {
         .type = Protocol::MessageTypeEnum::EXECUTE, .failureText = "segment is invalid", .flags = flags()};
     const bool hasHead =
         request.begin(m_connectionID, head) && request.addExecuteHead(id, m_isFirstRequest, !hasReprepared);
-    m_joins = suspendJoin(m_connection);
     if (!hasHead) {
         return call.returns(false);
     }
@@ -174,14 +163,16 @@ bool BatchStream::send() {
 BatchStream::Verdict BatchStream::receive(bool mayRestart) {
     const TracedCall call(streamerOf(m_statement), "BatchStream::receive", this);
     const bool autoCommit = m_connection.settings().autocommit;
-    if (m_joins && m_connection.transaction().isWriteTransactionCandidate(m_connectionID)) {
+    if (m_request->joins() && m_connection.transaction().isWriteTransactionCandidate(m_connectionID)) {
         m_connection.setAndTraceImplicitJoinStatus(JoinStatus::Requested);
     }
     ReplyPacket reply;
     const Corvane_Retcode result =
         m_connection.vexareceive(m_connectionID, m_request->packet(), reply, flags(),
                                  Protocol::MessageTypeEnum::EXECUTE, autoCommit, m_statement.diagnostics(), m_timeout);
-    suspendJoin(m_connection);
+    if (m_connection.getImplicitJoinStatus() == JoinStatus::Requested) {
+        m_connection.setAndTraceImplicitJoinStatus(JoinStatus::Possible);  // no reply has completed the join
+    }
     if (!succeeded(result) && !m_statement.error()) {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::ServerMessageMissing);
     }

@@ -71,7 +71,6 @@ private:
     RowWriter m_writer;                              ///< With the description that belongs to its statement id.
     zemtc::vector<std::uint32_t> m_rows;
     std::uint32_t m_rowLimit = 0;
-    bool m_joins = false;  ///< It makes its session join the distributed transaction.
     std::uint64_t m_transactionCountBefore = 0;
 };
 

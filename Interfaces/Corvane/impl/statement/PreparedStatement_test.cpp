@@ -713,6 +713,38 @@ TEST_F(TwoServersTest, RowThatComesInPiecesJoinsTheTransactionThatIsOpenWhenItIs
     EXPECT_EQ(ids(0) + ' ' + ids(1), "0 7");
 }
 
+// The data of the copy are read from the first server while the row for the second is being built.
+TEST_F(TwoServersTest, TheReadOfACopiedValueIsNotTakenForTheJoinOfItsRow) {
+    constexpr const char* COPY = "INSERT INTO B VALUES (?)";
+    start(feature::joinOnPrepare, /*autoCommit=*/false, /*hasImplicitXA=*/true);
+    system->execute("CREATE TABLE B (DATA BLOB)");
+    server(0).execute("INSERT INTO B VALUES (zeroblob(100000))");
+    system->always(When::sql(MessageType::Prepare, COPY), addsPart(tableLocation({{2}})));
+    Corvane::Corvane_PreparedStatement* const copier = connection->createPreparedStatement();
+    ASSERT_EQ(copier->prepare(COPY), CORVANE_OK) << errorOf(copier);
+    Corvane::Corvane_LOB source;
+    long long copy = CORVANE_COPY_LOB;
+    copier->bindParameter(1, CORVANE_HOSTTYPE_BLOB, &source, &copy, sizeof source);
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+
+    for (const bool fails : {false, true, true, false}) {
+        ASSERT_EQ(statement->execute("INSERT INTO T VALUES (0)"), CORVANE_OK) << errorOf(statement);
+        ASSERT_EQ(statement->execute("SELECT DATA FROM B"), CORVANE_OK) << errorOf(statement);
+        ASSERT_EQ(statement->getResultSet()->next(), CORVANE_OK);
+        ASSERT_EQ(statement->getResultSet()->getObject(1, CORVANE_HOSTTYPE_BLOB, &source, nullptr, sizeof source),
+                  CORVANE_OK);
+        if (fails) {
+            server(0).once(MessageType::ReadLob, failsWith({131, "timeout"}));
+        }
+        EXPECT_EQ(copier->execute(), fails ? CORVANE_NOT_OK : CORVANE_OK) << errorOf(copier);
+        insert();
+        ASSERT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    }
+    EXPECT_EQ(ids(0), "0,0,0,0");
+    EXPECT_EQ(ids(1), "1,2,3,4");
+    EXPECT_EQ(server(1).query("SELECT length(DATA) FROM B"), "100000\n100000");
+}
+
 TEST_F(TwoServersTest, JoinThatLosesTheAnchorCostsTheTransactionButNotTheConnection) {
     start(0, /*autoCommit=*/false);
     insert();

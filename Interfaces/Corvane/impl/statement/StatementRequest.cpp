@@ -85,7 +85,6 @@ bool StatementRequest::addStatementID(const StatementID& id) {
     return part.isValid();
 }
 
-// While the status is `Requested`, the processing of the reply completes the join.
 bool StatementRequest::joinIfDue() {
     using Status = Connection::ImplicitJoinStatus;
     Connection& connection = m_statement.connection();
@@ -95,7 +94,7 @@ bool StatementRequest::joinIfDue() {
         transaction.isWriteTransactionParticipant(m_connectionID)) {
         return true;
     }
-    connection.setAndTraceImplicitJoinStatus(Status::Requested);
+    m_joins = true;
     const TransactionToken& token = transaction.token();
     Part part = openPart(PartKind::TRANSACTION_ID, Part::getVariableFieldDataSize(token.size(), false, false));
     part.AddVariableFieldData(token.data(), token.size());

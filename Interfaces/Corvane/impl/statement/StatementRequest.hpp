@@ -39,6 +39,9 @@ public:
     bool addStatementID(const StatementID& id);
     /// Lets a session that waits to join the distributed transaction do so by this request.
     bool joinIfDue();
+    /// Whether it does. Only its own reply may complete the join, and others can come while it is being built: whoever
+    /// sends it sets the connection's status to `Requested` until the reply has been processed.
+    bool joins() const noexcept { return m_joins; }
 
     /// Opens a part with room for at least `size` bytes; a null view after a failure.
     Part openPart(PartKind kind, std::uint64_t size = 0);
@@ -58,6 +61,7 @@ private:
     RequestPacket m_packet;
     RequestSegment m_segment;
     std::int32_t m_connectionID = 0;
+    bool m_joins = false;
 };
 
 }  // namespace Corvane
