@@ -162,6 +162,20 @@ TEST_F(PoolsTest, RowsThatAreLostWithTheFormerSessionAreReportedAfterThePooledCo
     }
 }
 
+TEST_F(PoolsTest, NextBorrowerHasNeitherPassportNorTableTypesOfTheFormer) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    connection->setTableTypes(&trace);
+    ASSERT_EQ(connection->setPassport(("2A54482A0300E6" + std::string(438, '0') + "2A54482A").c_str(), nullptr),
+              CORVANE_OK);
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(connection->getTableTypes(), nullptr);
+    connection->getClientInfo()->setProperty("ORVIK_PASSPORT", "own");
+    EXPECT_EQ(run("SELECT 1"), CORVANE_OK);
+    EXPECT_EQ(server.journal().sessions().at(0).clientInfo["ORVIK_PASSPORT"], "own");
+}
+
 TEST_F(PoolsTest, NextBorrowerGetsTheModesOfItsConnect) {
     constexpr const char* OFF = "SET TRANSACTION AUTOCOMMIT DDL OFF";
     server.always(When::sql(OFF),

@@ -105,7 +105,11 @@ void Connection::removeApplicationCallbacks() noexcept {
     m_passportHandler.setEventObserver(nullptr, nullptr);
     m_passportHandler.setExitObserver(nullptr, nullptr);
     m_passportHandler.setCorvaneConnection(nullptr);
+    m_tableTypes = nullptr;
     try {
+        if (m_passportHandler.isPassportSet()) {
+            m_passportHandler.setPassport(nullptr, nullptr);
+        }
         m_ownTracer.forgetOwnDestinations();
     } catch (const zemtc::bad_alloc&) {
         clearConnTracer();
