@@ -176,6 +176,21 @@ TEST_F(PoolsTest, NextBorrowerHasNeitherPassportNorTableTypesOfTheFormer) {
     EXPECT_EQ(server.journal().sessions().at(0).clientInfo["ORVIK_PASSPORT"], "own");
 }
 
+TEST_F(PoolsTest, CachedStatementsEndWithTheirBorrower) {
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_EQ(connect(pooledWith({{"statementCacheSize", "2"}})), CORVANE_OK);
+        ASSERT_EQ(prepared->prepare("SELECT 1"), CORVANE_OK);
+        connection->releaseStatement(prepared);
+        ASSERT_EQ(connection->close(), CORVANE_OK);
+    }
+    ASSERT_EQ(connect(pooledWith({{"statementCacheSize", "2"}})), CORVANE_OK);
+    EXPECT_EQ(connection->rollback(), CORVANE_OK);  // takes the last drop along
+    connection->close();
+    EXPECT_EQ(environment.clearAndDestroyConnectionPools(), 1);
+    server.journal().awaitOpenSessions(0);
+    EXPECT_EQ(server.journal().sessions().at(0).openStatements, 0U);
+}
+
 TEST_F(PoolsTest, NextBorrowerGetsTheModesOfItsConnect) {
     constexpr const char* OFF = "SET TRANSACTION AUTOCOMMIT DDL OFF";
     server.always(When::sql(OFF),

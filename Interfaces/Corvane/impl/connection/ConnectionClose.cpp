@@ -107,6 +107,7 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
     const bool isFitForReuse =
         succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() && restoreModes();
+    m_settings.dropsSuppressed = !isFitForReuse;  // the server keeps the cached statements until they are dropped
     if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
                              m_connectProperties.put("autocommit", m_modesOfConnect.autocommit ? "1" : "0");
                              endUse(switches);
@@ -115,7 +116,6 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
         ++m_settings.initCount;
         m_settings.autocommit = m_modesOfConnect.autocommit;
         m_autocommitOfCall.reset();
-        m_settings.dropsSuppressed = false;
         return result;
     }
 
