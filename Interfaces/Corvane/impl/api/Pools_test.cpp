@@ -222,6 +222,14 @@ TEST_F(PoolsTest, SwitchedSessionIsNotLentAgain) {
     EXPECT_EQ(currentUser(connection), "DEMO");
 }
 
+TEST_F(PoolsTest, ConnectionThatWasGivenAnotherSQLModeIsNotLentAgain) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    connection->setSQLMode(CORVANE_SQLMODE_ORVIKZULM);
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(server.journal().logons(), 2U);
+}
+
 TEST_F(PoolsTest, SessionInABranchOfATransactionManagerIsNotLentAgain) {
     Corvane_Xid branch{1, 1, 1, "x"};
     ASSERT_EQ(connect(POOLED), CORVANE_OK);

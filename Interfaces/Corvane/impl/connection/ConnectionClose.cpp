@@ -105,8 +105,8 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
 
 Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
-    const bool isFitForReuse =
-        succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() && restoreModes();
+    const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() &&
+                               m_settings.setSQLModeCount == 0 && restoreModes();
     m_settings.dropsSuppressed = !isFitForReuse;  // the server keeps the cached statements until they are dropped
     if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
                              m_connectProperties.put("autocommit", m_modesOfConnect.autocommit ? "1" : "0");
@@ -119,8 +119,8 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
         return result;
     }
 
-    // Nobody may inherit another user's session, an open transaction, or an X/Open branch, which a ROLLBACK doesn't
-    // end. The pool discards a closed connection.
+    // Nobody may inherit another user's session, an open transaction, an X/Open branch, which a ROLLBACK doesn't end,
+    // or another SQL mode. The pool discards a closed connection.
     release(false);
     init(switches);
     return !switches.commit && isConnectionDown(m_diag.errors) ? CORVANE_OK : result;
