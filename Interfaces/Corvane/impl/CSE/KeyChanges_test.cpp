@@ -410,6 +410,28 @@ TEST_F(KeyChangesTest, AValueIsStoredEncryptedAfterAnotherConnectionHasReplacedI
     EXPECT_NE(server.query("SELECT V FROM T"), "plain-marker");
 }
 
+TEST_F(KeyChangesTest, OnlyOneValueIsSentInClearHoweverManyStatementsArePrepared) {
+    const std::string create = " (ID INTEGER PRIMARY KEY, V NVARCHAR(20)";
+    ASSERT_EQ(attempt("CREATE TABLE E" + create + " CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM)"), "");
+    ASSERT_EQ(attempt("CREATE TABLE T" + create + ")"), "");
+    Program other = start("./alice");
+    Corvane_PreparedStatement* const statements[] = {connection->createPreparedStatement(),
+                                                     connection->createPreparedStatement(),
+                                                     other.connection->createPreparedStatement()};
+    for (Corvane_PreparedStatement* const each : statements) {
+        ASSERT_EQ(each->prepare("INSERT INTO T (V) VALUES (?)"), CORVANE_OK);
+    }
+    server.execute("DROP TABLE T; ALTER TABLE E RENAME TO T");  // as another program does
+    char texts[][16] = {"first value", "second value", "third value"};
+    for (int index = 0; index < 3; ++index) {
+        statements[index]->bindParameter(1, CORVANE_HOSTTYPE_ASCII, texts[index], nullptr, sizeof texts[index]);
+        EXPECT_EQ(outcome(statements[index]->execute(), statements[index]), "");
+    }
+    EXPECT_EQ(readTable(), "1|first value\n2|second value\n3|third value");
+    EXPECT_FALSE(serverHasSeen("second value"));
+    EXPECT_FALSE(serverHasSeen("third value"));
+}
+
 // A client of a later data format gets the same columns as LONGDATE and the like.
 TEST_F(KeyChangesTest, EncryptsNoValueOfATypeThatNobodyCouldRead) {
     server.execute("CREATE TABLE T (ID INTEGER PRIMARY KEY, V TIMESTAMP)");
