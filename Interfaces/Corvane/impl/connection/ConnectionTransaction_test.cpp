@@ -69,7 +69,7 @@ TEST_F(TransactionsTest, CommitStatementIsCountedOnce) {
 
 TEST_F(TransactionsTest, CommitThatSucceedsHasHappenedWhereverTheSocketDrops) {
     for (const Action& loss : {closesBefore(), closesAfter(0)}) {
-        for (std::size_t request = 1; request <= 6; ++request) {
+        for (std::size_t request = 1; request <= 7; ++request) {
             SCOPED_TRACE(request);
             server.clearRules();
             environment.releaseConnection(connection);

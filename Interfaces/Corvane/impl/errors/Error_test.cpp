@@ -410,21 +410,22 @@ TEST_F(ErrorTest, TheOutOfMemoryErrorIsReadAnewForEachFailureOfConcurrentThreads
 TEST_F(ErrorTest, AConcurrentReaderHasAStableSnapshot) {
     std::atomic<bool> done = false;
     std::thread reader([&] {
-        while (!done) {
+        for (int snapshots = 0; snapshots < 500;) {
             if (const Error::List list = error.getErrorDetails()) {
                 const std::size_t size = list->size();
                 for (const ErrorDetails& record : *list) {
-                    ASSERT_EQ(record.errorText.view(), longText);
+                    EXPECT_EQ(record.errorText.view(), longText);
                 }
-                ASSERT_EQ(list->size(), size);
+                EXPECT_EQ(list->size(), size);
+                ++snapshots;
             }
         }
+        done = true;
     });
-    for (int round = 0; round < 500; ++round) {
+    while (!done) {
         fill(error, {1001, 1, 2, 1002, 3});
         error.clear();
     }
-    done = true;
     reader.join();
 }
 
