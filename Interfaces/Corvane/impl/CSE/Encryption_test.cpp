@@ -646,6 +646,34 @@ TEST_F(EncryptionTest, ATransformationEndsOnATableThatIsWrittenAllTheTime) {
 }
 
 // UTF-8 is encrypted as it is, so that equal texts stay equal, but the server has to get CESU-8.
+// Only there it has the isolation level under which it notices what others change meanwhile.
+TEST_F(EncryptionTest, ATransformationKeepsToThePrimarySession) {
+    CheckedSystem system(2, withEncryption(testing::quickServer()));
+    addKeyCatalogue(system[0]);
+    system.always(When([](const Request& request) { return request.type == MessageType::Prepare; }),
+                  addsPart(tableLocation({{2}})));
+    Corvane_Connection* const own = environment.createConnection();
+    Corvane_ConnectProperties properties;
+    properties.setProperty("cseKeyStoreFileName", directory.path("alice").c_str());
+    properties.setProperty("cseKeyStorePassword", STORE_PASSWORD);
+    ASSERT_EQ(
+        own->connect(system[0].address().c_str(), "", "DEMO", "Secret1", Corvane_StringEncodingType::UTF8, properties),
+        CORVANE_OK);
+    own->setAutoCommit(true);
+    Corvane_Statement* const text = own->createStatement();
+    for (const char* const sql :
+         {"CREATE CLIENTSIDE ENCRYPTION KEYPAIR P ALGORITHM 'RSA-OAEP-2048'",
+          "CREATE CLIENTSIDE ENCRYPTION COLUMN KEY S.K ALGORITHM 'AES-256-CBC' ENCRYPTED WITH KEYPAIR P",
+          "CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(20))", "INSERT INTO T VALUES (1, 'one')",
+          "ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM"}) {
+        EXPECT_EQ(outcome(text->execute(sql), text), "") << sql;
+    }
+    ASSERT_EQ(text->execute("SELECT V FROM T"), CORVANE_OK);
+    EXPECT_EQ(testing::rowsOf(text->getResultSet()), "one");
+    environment.releaseConnection(own);
+    EXPECT_EQ(system[1].journal().logons(), 0U);
+}
+
 TEST_F(EncryptionTest, ADecryptedColumnHoldsTextAsAPlainOneDoes) {
     ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(3) CLIENTSIDE ENCRYPTION ON WITH S.K "
                       "DETERMINISTIC)"),

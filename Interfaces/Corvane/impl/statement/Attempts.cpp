@@ -122,7 +122,7 @@ std::optional<std::int32_t> Attempts::selectSession() {
     if (m_forcedSite != ClientInfo::NO_FORCED_SITE) {
         return m_connection.selectPhysicalConnectionForceRouted(diagnostics, m_forcedSite);
     }
-    if (m_kind != Kind::Direct && m_kind != Kind::Prepare) {
+    if (m_kind != Kind::Direct && m_kind != Kind::Prepare && !m_statement.isInternal()) {
         return selectByRouting();
     }
     ClientInfo& clientInfo = m_connection.clientInfo();

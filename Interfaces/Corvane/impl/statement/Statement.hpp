@@ -146,8 +146,8 @@ public:
     Corvane_Retcode setCommandInfo(const char* text, long long length, std::int32_t number);
     const CommandInfo& getCommandInfo() const noexcept { return m_commandInfo; }
 
-    /// Makes it one of the client's own: it converts with the default settings, passes the cache by, and repeats
-    /// nothing after a lost session.
+    /// Makes it one of the client's own: it converts with the default settings, passes cache and routing by, and
+    /// repeats nothing after a lost session.
     void setInternal() noexcept { m_isInternal = true; }
     bool isInternal() const noexcept { return m_isInternal; }
 

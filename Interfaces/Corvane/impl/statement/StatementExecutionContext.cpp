@@ -21,7 +21,8 @@ bool StatementExecutionContext::splits(const PreparedStatement& statement) noexc
     const ConnectionSettings& settings = statement.connection().settings();
     const ParseInfo& parseInfo = statement.parseInfo();
     const Code code = parseInfo.getFunctionCode();
-    return settings.splitBatchCommands && (code == Code::INSERT || code == Code::UPDATE || code == Code::DELETE) &&
+    return settings.splitBatchCommands && !statement.isInternal() &&
+           (code == Code::INSERT || code == Code::UPDATE || code == Code::DELETE) &&
            (parseInfo.partitions().rootMethod() != Method::NONE || settings.splitBatchNoPartitionInfo) &&
            parseInfo.getForcedSite() == ClientInfo::NO_FORCED_SITE && parseInfo.parameters()->hasOnlyPlainInputs();
 }
