@@ -107,7 +107,10 @@ export interface ConnectProperties {
     pooling?: boolean;
     /** The most idle sessions with these properties in the implicit pool; 0 for no limit. */
     maxPoolSize?: number;
-    /** Seconds from its opening after which `disconnect` closes a session for good; 0 for no limit. */
+    /**
+     * Seconds from its opening after which `disconnect` closes a session for good; 0 for no limit. A `ConnectionPool` has
+     * no such limit.
+     */
     connectionLifetime?: number;
     /** Seconds that a session may be idle in the implicit pool; 0 for no limit. It is closed when the pool is next used. */
     maxPooledIdleTime?: number;
