@@ -557,6 +557,25 @@ TEST_F(DistributionTest, ASessionCommitsNoDDLWhenAStatementHasSwitchedThatOffOnA
     }
 }
 
+TEST_F(DistributionTest, ASessionThatRefusesAModeWhichAStatementHasSetOnAnotherIsReplaced) {
+    const std::pair<const char*, Option> modes[] = {
+        {"SET TRANSACTION AUTOCOMMIT DDL OFF", Option::boolean(3, false)},
+        {"SET TRANSACTION ISOLATION LEVEL SERIALIZABLE", Option::integer(2, 3)},
+    };
+    placeTable({{2}});
+    std::size_t sessions = 0;
+    for (const auto& [text, option] : modes) {
+        start({{"autocommit", "true"}});
+        ASSERT_EQ(execute(), "1");
+        ASSERT_EQ(system[1].journal().sessions().size(), ++sessions);
+        system[0].once(When::sql(text), addsPart(ReplyPart::options(PartKind::TransactionFlags, {option})));
+        system[1].once(When::sql(text), failsWith({301, "refused"}));
+        EXPECT_EQ(connection->createStatement()->execute(text), CORVANE_OK);
+        EXPECT_EQ(execute(), "1");
+        EXPECT_EQ(system[1].journal().sessions().size(), ++sessions);
+    }
+}
+
 TEST_F(DistributionTest, ASessionThatReplacesALostOneHasTheLevelThatAStatementHasJustSetOnAnother) {
     constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
     system.always(When::sql(SERIALIZABLE),

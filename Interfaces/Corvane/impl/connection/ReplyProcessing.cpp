@@ -125,8 +125,7 @@ void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {
         m_connection.physicalConnections().closeAllQSROrSMVRRouted();
     }
     // The others may still be the former user's.
-    m_connection.physicalConnections().retireAllBut(m_session.getClientConnectionID());
-    m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
+    leaveOtherSessions();
     m_connection.m_logon.userSwitchedBySQL = true;
     m_connection.onContextChange();
     m_connection.closeLeftSessions();
@@ -239,10 +238,13 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
     }
     const KeptDiagnostics kept(m_diagnostics.errors);
     m_connection.m_isolationUpdateInProgress = true;
-    m_connection.guardTransaction(m_connection.diagnostics(), [&] {
+    const Corvane_Retcode result = m_connection.guardTransaction(m_connection.diagnostics(), [&] {
         return m_connection.setTransactionIsolationInternal(flags.getOptionIntValue(), false, true,
                                                             m_session.getClientConnectionID());
     });
+    if (!succeeded(result)) {
+        leaveOtherSessions();
+    }
     m_connection.m_isolationUpdateInProgress = false;
     TRACE_LINE(m_connection, SQL_INFO, "::ISOLATION LEVEL " << m_connection.settings().isolationLevel);
 }
@@ -252,7 +254,19 @@ void ReplyProcessing::followDDLAutocommit() {
     const KeptDiagnostics kept(m_diagnostics.errors);
     const bool isOn = m_connection.m_sessionModes.ddlAutocommit;
     m_connection.m_ddlAutocommitOfStatement = isOn;
-    m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(), /*sendDuringReconnect=*/false);
+    if (!succeeded(m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(),
+                                                         /*sendDuringReconnect=*/false))) {
+        leaveOtherSessions();
+    }
+}
+
+/// They may not have what this one has got. What has begun on them goes on, and what comes next opens new ones.
+void ReplyProcessing::leaveOtherSessions() {
+    const std::int32_t id = m_session.getClientConnectionID();
+    if (m_connection.sessions().find(id) == &m_session) {
+        m_connection.physicalConnections().retireAllBut(id);
+        m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
+    }
 }
 
 Corvane_Retcode ReplyProcessing::judgeErrors(const ReplySegment& segment) {
