@@ -214,6 +214,21 @@ TEST_F(PoolsTest, NextBorrowerGetsTheModesOfItsConnect) {
     EXPECT_EQ(server.journal().logons(), 1U);
 }
 
+TEST_F(PoolsTest, NextBorrowerGetsTheSchemaAndTheVariablesThatItsConnectAsksFor) {
+    const Properties properties = pooledWith({{"currentSchema", "s"}, {"sessionVariable:V", "1"}});
+    ASSERT_EQ(connect(properties), CORVANE_OK) << errorOf(connection);
+    connection->getClientInfo()->setProperty("V", "2");
+    EXPECT_EQ(run("SET SCHEMA OTHER"), CORVANE_OK);
+    EXPECT_EQ(connection->close(), CORVANE_OK);
+
+    ASSERT_EQ(connect(properties), CORVANE_OK);
+    EXPECT_EQ(run("SELECT 1"), CORVANE_OK);
+    SessionRecord session = server.journal().sessions().at(0);
+    EXPECT_EQ(session.schema, "S");
+    EXPECT_EQ(session.clientInfo["V"], "1");
+    EXPECT_EQ(server.journal().logons(), 1U);
+}
+
 TEST_F(PoolsTest, SwitchedSessionIsNotLentAgain) {
     ASSERT_EQ(connect(POOLED), CORVANE_OK);
     ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK)

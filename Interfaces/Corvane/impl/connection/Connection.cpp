@@ -237,15 +237,19 @@ Corvane_Retcode Connection::checkProperties() {
     setIfMissing("APPLICATIONUSER", getRuntime().getOsUsername().c_str());
     m_clientInfo.setProperty("DRIVERVERSION", BuildInfo::SHORT_VERSION, Encoding::Ascii);
 
-    forEachSessionVariable(m_connectProperties, [this](const char* name, const EncodedString& value) {
-        m_clientInfo.setProperty(name, value.buffer(), static_cast<long long>(value.byteLength()), value.encoding());
-    });
+    setSessionVariables();
     setIgnoreServerWarnings();
     resizeParseInfoCache();
 
     const Corvane_Retcode result = m_settings.checkProperties(m_connectProperties, m_diag.errors, *this);
     applyCheckTimeout();
     return call.returns(result);
+}
+
+void Connection::setSessionVariables() {
+    forEachSessionVariable(m_connectProperties, [this](const char* name, const EncodedString& value) {
+        m_clientInfo.setProperty(name, value.buffer(), static_cast<long long>(value.byteLength()), value.encoding());
+    });
 }
 
 void Connection::forgetSessionVariables() {

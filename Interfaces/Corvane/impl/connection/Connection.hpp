@@ -668,6 +668,8 @@ private:
     void forgetLogon();
     /// Takes out of the client info what `checkProperties` has put there for the properties "sessionVariable:".
     void forgetSessionVariables();
+    /// Puts those of the connect properties into the client info, with which the next request tells them.
+    void setSessionVariables();
     void resizeParseInfoCache();
     Corvane_Retcode checkProperties();
     void setIgnoreServerWarnings();
@@ -707,6 +709,8 @@ private:
     Corvane_Retcode closeForPool(const CloseSwitches& switches);
     /// Gives the sessions the modes of the connect again. Returns false when one of them doesn't take them.
     bool restoreModes();
+    /// Likewise for the schema.
+    bool restoreSchema();
     Corvane_Retcode endLastTransaction(bool withCommit, bool withRollback);
     /// Returns false only when memory runs out.
     bool tryDisconnect();
@@ -911,7 +915,8 @@ private:
     ServerIdentity m_server{getAllocator()};
     zemtc::vector<std::int32_t> m_ignoredServerWarnings{getAllocator()};  ///< The code 0 stands for all.
     std::atomic<bool> m_isConnectComplete = false;
-    SessionModes m_modesOfConnect;           ///< What the next borrower of a pooled connection gets.
+    SessionModes m_modesOfConnect;                    ///< What the next borrower of a pooled connection gets.
+    EncodedString m_schemaOfConnect{getAllocator()};  ///< Likewise; empty when the server has reported none.
     std::optional<bool> m_autocommitOfCall;  ///< What the application has set by a call, since it has last closed.
     bool m_useSystemLocations = false;       ///< The next search for an anchor goes by `m_systemInfo`.
     std::uint32_t m_systemIndex = 0;         ///< In the environment's location manager; 0 for none.

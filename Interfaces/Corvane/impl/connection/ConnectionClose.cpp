@@ -106,10 +106,11 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
 Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
     const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() &&
-                               m_settings.setSQLModeCount == 0 && restoreModes();
+                               m_settings.setSQLModeCount == 0 && restoreModes() && restoreSchema();
     m_settings.dropsSuppressed = !isFitForReuse;  // the server keeps the cached statements until they are dropped
     if (isFitForReuse && guarded(*this, m_diag.errors, [&] {
                              m_connectProperties.put("autocommit", m_modesOfConnect.autocommit ? "1" : "0");
+                             setSessionVariables();
                              endUse(switches);
                              return CORVANE_OK;
                          }) == CORVANE_OK) {
@@ -150,6 +151,17 @@ bool Connection::restoreModes() {
                    (hasTransactionDDL || succeeded(setTransactionDDL(wanted.transactionDDL)));
                return isDone ? CORVANE_OK : CORVANE_NOT_OK;
            }) == CORVANE_OK;
+}
+
+bool Connection::restoreSchema() {
+    if (m_schemaOfConnect.isEmpty() || m_settings.currentSchema.equalTo(m_schemaOfConnect)) {
+        return true;
+    }
+    const KeptDiagnostics kept(m_diag, KeptDiagnostics::Return::InsteadOfNew);
+    return succeeded(guarded(*this, m_diag.errors, [this] {
+        m_settings.currentSchema = m_schemaOfConnect;
+        return setCurrentSchema(/*sendDuringReconnect=*/true);
+    }));
 }
 
 Corvane_Retcode Connection::endLastTransaction(bool withCommit, bool withRollback) {

@@ -252,6 +252,10 @@ Corvane_Retcode Connection::completeConnect(const PhysicalConnection& anchor, Co
 
     if (!isReconnect) {
         m_modesOfConnect = m_settings.modes();
+        m_schemaOfConnect.clear();
+        if (m_settings.currentSchemaFromServer) {
+            m_schemaOfConnect = m_settings.currentSchema;
+        }
     }
     m_isConnectComplete = true;
     m_server.lastConnectTime.setToNow();
