@@ -2,7 +2,6 @@
 // AnchorSearch finds the server.
 #include <algorithm>
 
-#include "Interfaces/Corvane/Text/CharIterator.hpp"
 #include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
@@ -28,9 +27,14 @@ void take(EncodedString& target, const char* text, long long length, Connection:
 /// Whether `take` keeps only what comes before a fault. So a wrong password might be right, and without a name the
 /// password would count as a token.
 bool isMalformed(const char* text, long long length, Connection::Encoding encoding) {
+    using Encoding = Connection::Encoding;
+    if (text == nullptr) {
+        return false;
+    }
     const bool isTerminated = length == EncodedString::ZERO_TERMINATED;
     const auto limit = isTerminated ? support::UC::ZERO_TERMINATED : static_cast<std::size_t>(std::max(length, 0LL));
-    return text != nullptr && support::UC::stringInfo(encoding, text, limit, /*lengthInBytes=*/true).corrupted;
+    const support::UC::StringInfo info = support::UC::stringInfo(encoding, text, limit, /*lengthInBytes=*/true);
+    return info.corrupted || (info.exhausted && (encoding == Encoding::UTF8 || encoding == Encoding::CESU8));
 }
 
 const char* describeLength(long long length) noexcept {
@@ -143,7 +147,8 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
         return call.returns(CORVANE_NOT_OK);
     }
     if (isRefused) {
-        support::UC::throwInvalidCharacterEncoding("Interfaces/Corvane/impl/Connection", __LINE__);
+        m_diag.errors.setRuntimeError(*this, ErrorCode::CharacterConversionFailed);
+        return call.returns(CORVANE_NOT_OK);
     }
 
     TRACE_FORCED(this, DISTRIBUTION_ERROR, TraceEvent("::CONNECT", this));

@@ -272,8 +272,11 @@ TEST_F(ConnectTest, TakesNoPartOfAMalformedNameOrPassword) {
     for (const auto& [user, password] : std::initializer_list<std::pair<const char*, const char*>>{
              {"DEMO", "Secret1\xF6"}, {"DEMO", "Secret1\xC3"}, {"DEMO\xFFx", "Secret1"}, {"\xD6", "Secret1"}}) {
         EXPECT_EQ(connect(connection, server.address(), {}, user, password), CORVANE_NOT_OK) << user << ' ' << password;
-        EXPECT_THAT(errorOf(connection), HasSubstr("Invalid character encoding"));
+        EXPECT_EQ(errorOf(connection), "-10408 Character conversion failed");
     }
+    EXPECT_EQ(connection.connect(server.address().c_str(), CORVANE_NTS, "DEMO", 4, "Secret1\xC3\xA4", 8,
+                                 Corvane_StringEncodingType::UTF8, connection.connectProperties(), false, nullptr),
+              CORVANE_NOT_OK);
     EXPECT_EQ(server.journal().logons(), 0U);
 }
 
