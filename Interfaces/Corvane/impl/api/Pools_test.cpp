@@ -308,6 +308,15 @@ TEST_F(PoolsTest, KeysTellApartWhatOnlyLooksAlike) {
     EXPECT_EQ(environment.getPoolCount(), 6);
 }
 
+TEST_F(PoolsTest, NoSessionIsLentForTheRightPartOfAWrongPassword) {
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(connection->close(), CORVANE_OK);
+    EXPECT_EQ(connect(connection, POOLED, "DEMO", "Secret1\xF6"), CORVANE_NOT_OK);
+    EXPECT_EQ(connect(connection, POOLED, "DEMO\xF6", "Secret1"), CORVANE_NOT_OK);
+    EXPECT_EQ(connect(connection, POOLED), CORVANE_OK);
+    EXPECT_EQ(server.journal().logons(), 1U);
+}
+
 TEST_F(PoolsTest, TracedKeyShowsNoSecret) {
     static std::string written;
     Corvane_ConnectProperties options;

@@ -2,9 +2,9 @@
 // AnchorSearch finds the server.
 #include <algorithm>
 
-#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
 #include "Interfaces/Corvane/impl/connection/UserKey.hpp"
 #include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
@@ -22,19 +22,6 @@ void take(EncodedString& target, const char* text, long long length, Connection:
     if (text != nullptr) {
         target.set(text, length == EncodedString::ZERO_TERMINATED ? length : std::max(length, 0LL), encoding);
     }
-}
-
-/// Whether `take` keeps only what comes before a fault. So a wrong password might be right, and without a name the
-/// password would count as a token.
-bool isMalformed(const char* text, long long length, Connection::Encoding encoding) {
-    using Encoding = Connection::Encoding;
-    if (text == nullptr) {
-        return false;
-    }
-    const bool isTerminated = length == EncodedString::ZERO_TERMINATED;
-    const auto limit = isTerminated ? support::UC::ZERO_TERMINATED : static_cast<std::size_t>(std::max(length, 0LL));
-    const support::UC::StringInfo info = support::UC::stringInfo(encoding, text, limit, /*lengthInBytes=*/true);
-    return info.corrupted || (info.exhausted && (encoding == Encoding::UTF8 || encoding == Encoding::CESU8));
 }
 
 const char* describeLength(long long length) noexcept {

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
+#include "Interfaces/Corvane/impl/connection/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
@@ -73,6 +74,10 @@ EncodedString ConnectionPoolManager::createConnectStr(const ConnectRequest& requ
     zemtc::MD5::checkSumHex(password.buffer(), password.byteLength(), digest);
     key.append(digest.c_str(), Encoding::Ascii, static_cast<long long>(digest.size()));
     InterfacesCommon::secureWipe(&digest[0], digest.size());
+    if (isMalformed(request.user.start, request.user.length, request.encoding) ||
+        isMalformed(request.password.start, request.password.length, request.encoding)) {
+        key.append("!", Encoding::Ascii, 1);  // or the session of the sound part would be lent
+    }
     for (const auto& [name, value] : request.properties) {
         appendPiece(key, name);
         appendPiece(key, value);
