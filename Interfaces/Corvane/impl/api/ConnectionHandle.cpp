@@ -66,8 +66,11 @@ Connection* successorOf(Connection& pooled) noexcept {
 }
 
 /// Ends the use of the handle's connection, and has `next` tell the application what was lost with that.
-void exchange(Storage& storage, Connection& next) noexcept {
+void exchange(Storage& storage, Connection& next, bool keepsAutoCommit) noexcept {
     Connection& previous = storage.rebind(next);
+    if (keepsAutoCommit) {
+        next.takeAutoCommitOf(previous);
+    }
     Environment& environment = previous.getEnvironment();
     const bool isPooled = previous.getPoolID() != 0;
     {
@@ -91,7 +94,7 @@ bool leavePool(Storage& storage) noexcept {
     storage.connection().diagnostics().clear();
     Connection* const next = successorOf(storage.connection());
     if (next != nullptr) {
-        exchange(storage, *next);
+        exchange(storage, *next, /*keepsAutoCommit=*/true);
     }
     return next != nullptr;
 }
@@ -100,12 +103,13 @@ Corvane_Retcode connectPooled(Storage& storage, const ConnectRequest& request) n
     Connection& current = storage.connection();
     current.diagnostics().clear();
     try {
+        const bool keepsAutoCommit = !request.properties.containsProperty("autocommit", false);
         const auto [connection, result] = current.getEnvironment().getPoolManager()->getConnection(&current, request);
         if (connection == nullptr) {
             return outOfMemory(current);
         }
         if (connection != &current) {
-            exchange(storage, *connection);
+            exchange(storage, *connection, keepsAutoCommit);
         }
         return modifyReturnCodeForWarningAPI(*connection, result);
     } catch (...) {

@@ -488,6 +488,11 @@ public:
     Corvane_Retcode rollback();
     /// With `setProperty`, switching it on commits what is open; a failure of that is left in the diagnostics.
     void setAutoCommit(bool autoCommit, bool setProperty);
+    /// Takes over what the application has set by a call on the connection that this one replaces.
+    void takeAutoCommitOf(const Connection& other) noexcept {
+        m_autocommitOfCall = other.m_autocommitOfCall;
+        m_settings.autocommit = m_autocommitOfCall.value_or(m_settings.autocommit);
+    }
     /// Changes only the commit flag of the following requests.
     void setAutoCommitInternal(bool autoCommit);
 
