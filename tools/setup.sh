@@ -89,10 +89,15 @@ fetch_source() {
     "${apt[@]}" update && "${apt[@]}" source "$package" && mv "$package"-*/ tree && rm -rf lists ./*.bin
 }
 
-# As it comes, Poco blocks SIGPIPE in the thread that loads it, which is the host's.
+# As it comes, Poco blocks SIGPIPE in the thread that loads it, which is the host's. Besides, we need only a WebSocket
+# client and what it rests on: the sources removed here would double the time that all three targets take to build it.
 fetch_poco() {
     local file=$1/tree/Foundation/src/Thread_POSIX.cpp
-    fetch_source poco "$1" && grep -q 'static SignalBlocker' "$file" && sed -i '/static SignalBlocker/d' "$file"
+    fetch_source poco "$1" && grep -q 'static SignalBlocker' "$file" && sed -i '/static SignalBlocker/d' "$file" &&
+        rm -f "$1"/tree/Net/src/*{Datagram,FTP,Factory,HTML,Handler,ICMP,Mail,Multi,NTP,OAuth,Part,Quoted,Raw}*.cpp \
+            "$1"/tree/Net/src/*{SMTP,Server.,ServerConn,ServerP,ServerRes,SocketN,SocketR,Syslog,TCP,UDP}*.cpp \
+            "$1"/tree/Foundation/src/*{Base32,Data,FileStream,Hash,HexBin,Log[!C],Named,Notif,Pipe,Stra,Task,Time[drz]}*.cpp \
+            "$1"/tree/Foundation/src/{*{UUID,URIStr,Var,flating},[!ESW]*Channel}*.cpp
 }
 
 # Debian has Poco only as shared libraries, which would bind to the zlib inside Node.js: build Net statically.

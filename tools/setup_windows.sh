@@ -60,8 +60,11 @@ build_poco_for_windows() {
     echo '#include <winsock2.h>' >"$include/Winsock2.h"
     echo '#include <iphlpapi.h>' >"$include/Iphlpapi.h"
     { printf '#include <%s.h>\n' winsock2 ws2tcpip windows wincrypt && echo '#undef TIMESTAMP_REQUEST'; } >"$1/first.h"
+    # Windows' headers take half of the time unless they are precompiled, with the options that Poco has.
+    $mingw-g++-posix -std=gnu++14 -O3 -D{NDEBUG,UNICODE,_UNICODE,_WIN32_WINNT=0x0A00} -isystem "$include" \
+        -x c++-header "$1/first.h" -o "$1/first.h.gch"
     build_poco --toolchain "$windows_toolchain" -DCMAKE_MC_COMPILER="$(command -v $mingw-windmc)" \
-        -DCMAKE_CXX_FLAGS="-D_WIN32_WINNT=0x0A00 -isystem $include -include $1/first.h" "$1"
+        -DCMAKE_CXX_FLAGS="-D_WIN32_WINNT=0x0A00 -isystem $include -include $1/first.h" "$1" && rm "$1/first.h.gch"
 }
 
 fetch_windows_node() {
