@@ -65,11 +65,30 @@ Connection* successorOf(Connection& pooled) noexcept {
     return nullptr;
 }
 
+/// As before any connect, what the application says about itself holds for it. The session variables of an earlier
+/// connect don't.
+void passClientInfo(Connection& closed, Connection& next) noexcept {
+    try {
+        for (const auto& [key, value] : closed.clientInfo()) {
+            zemtc::string variable("sessionVariable:", next.getAllocator());
+            if (!closed.connectProperties().containsProperty(variable.append(key.buffer()).c_str(), false)) {
+                next.clientInfo().setProperty(key.buffer(), value.isNull() ? nullptr : value.buffer(),
+                                              static_cast<long long>(value.byteLength()), value.encoding());
+            }
+        }
+    } catch (const zemtc::bad_alloc&) {
+        next.clientInfo().setAllocationFailed();
+    }
+}
+
 /// Ends the use of the handle's connection, and has `next` tell the application what was lost with that.
 void exchange(Storage& storage, Connection& next, bool keepsAutoCommit) noexcept {
     Connection& previous = storage.rebind(next);
     if (keepsAutoCommit) {
         next.takeAutoCommitOf(previous);
+    }
+    if (previous.isClosed()) {
+        passClientInfo(previous, next);
     }
     Environment& environment = previous.getEnvironment();
     const bool isPooled = previous.getPoolID() != 0;

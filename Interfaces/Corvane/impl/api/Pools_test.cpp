@@ -244,6 +244,16 @@ TEST_F(PoolsTest, AutoCommitThatWasSetBeforeAPooledConnectHoldsUntilTheClose) {
     EXPECT_EQ(server.query("SELECT * FROM T"), "1");
 }
 
+TEST_F(PoolsTest, ClientInfoThatWasSetBeforeAPooledConnectReachesTheServer) {
+    connection->getClientInfo()->setProperty("APPLICATIONUSER", "ANN");
+    EXPECT_EQ(connect(connection, {{"sessionVariable:V", "1"}}, "DEMO", "wrong"), CORVANE_NOT_OK);
+    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    EXPECT_EQ(run("SELECT 1"), CORVANE_OK);
+    SessionRecord session = server.journal().sessions().at(0);
+    EXPECT_EQ(session.clientInfo["APPLICATIONUSER"], "ANN");
+    EXPECT_EQ(session.clientInfo.count("V"), 0U);
+}
+
 TEST_F(PoolsTest, SwitchedSessionIsNotLentAgain) {
     ASSERT_EQ(connect(POOLED), CORVANE_OK);
     ASSERT_EQ(connection->switchUser("ADMIN", "Secret2", Corvane_StringEncodingType::UTF8), CORVANE_OK)
