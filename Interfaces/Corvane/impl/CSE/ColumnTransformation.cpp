@@ -52,11 +52,12 @@ ColumnTransformation::ColumnTransformation(const KeyStatement& statement, Operat
 void ColumnTransformation::run() {
     const SqlBuilder select = createTransformSelectSql();
     const SqlBuilder update = createTransformUpdateSql();
-    if (!m_scope.setIsolationLevel(TransactionScope::REPEATABLE_READ)) {
-        createErrorTextAndThrowError("Could not set ISOLATION LEVEL to REPEATABLE READ");
-    }
+    // The first may commit, which may make another session the primary one.
     if (!m_scope.disableAutoCommit()) {
         createErrorTextAndThrowError("Failed to turn DDL Autocommit off before operation");
+    }
+    if (!m_scope.setIsolationLevel(TransactionScope::REPEATABLE_READ)) {
+        createErrorTextAndThrowError("Could not set ISOLATION LEVEL to REPEATABLE READ");
     }
     if (!m_select.exists() || !m_update.exists()) {
         createErrorTextAndThrowError("Creation of PreparedStatements required for operation failed");

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <new>
@@ -645,7 +646,6 @@ TEST_F(EncryptionTest, ATransformationEndsOnATableThatIsWrittenAllTheTime) {
     EXPECT_LT(written, MOST);
 }
 
-// UTF-8 is encrypted as it is, so that equal texts stay equal, but the server has to get CESU-8.
 // Only there it has the isolation level under which it notices what others change meanwhile.
 TEST_F(EncryptionTest, ATransformationKeepsToThePrimarySession) {
     CheckedSystem system(2, withEncryption(testing::quickServer()));
@@ -674,6 +674,45 @@ TEST_F(EncryptionTest, ATransformationKeepsToThePrimarySession) {
     EXPECT_EQ(system[1].journal().logons(), 0U);
 }
 
+// The commit with which it begins makes the anchor the primary session again.
+TEST_F(EncryptionTest, ATransformationSetsTheIsolationLevelOnTheSessionThatItUses) {
+    constexpr const char* WRITE = "INSERT INTO W VALUES (1)";
+    constexpr const char* DDL_OFF = "SET TRANSACTION AUTOCOMMIT DDL OFF";
+    CheckedSystem system(2, withEncryption(testing::quickServer()));
+    system.execute("CREATE TABLE W (ID INTEGER)");
+    system.always(When::sql(MessageType::Prepare, WRITE), addsPart(tableLocation({{2}})));
+    system.always(When::sql(DDL_OFF),
+                  addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::boolean(3, false)})));
+    addKeyCatalogue(system[1]);
+    Corvane_ConnectProperties properties;
+    properties.setProperty("cseKeyStoreFileName", directory.path("alice").c_str());
+    properties.setProperty("cseKeyStorePassword", STORE_PASSWORD);
+    Corvane_Connection* const own = environment.createConnection();
+    Corvane_Statement* const text = own->createStatement();
+    const auto run = [&](const char* sql) { return outcome(text->execute(sql), text); };
+    ASSERT_EQ(own->connect(system[1].address().c_str(), "", "DEMO", "Secret1", properties), CORVANE_OK);
+    EXPECT_EQ(run("CREATE CLIENTSIDE ENCRYPTION KEYPAIR P ALGORITHM 'RSA-OAEP-2048'"), "");
+    EXPECT_EQ(run("CREATE CLIENTSIDE ENCRYPTION COLUMN KEY S.K ALGORITHM 'AES-256-CBC' ENCRYPTED WITH KEYPAIR P"), "");
+    EXPECT_EQ(run("CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(20))"), "");
+
+    ASSERT_EQ(own->connect(system[0].address().c_str(), "", "DEMO", "Secret1", properties), CORVANE_OK);
+    own->setAutoCommit(false);
+    EXPECT_EQ(run(DDL_OFF), "");
+    Corvane_PreparedStatement* const write = own->createPreparedStatement();
+    ASSERT_EQ(outcome(write->prepare(WRITE), write), "");
+    ASSERT_EQ(outcome(write->execute(), write), "");
+    EXPECT_THAT(run("ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM"), HasSubstr("no such table"));
+    environment.releaseConnection(own);
+    const auto setsLevel = [&](std::size_t server) {
+        const std::vector<Request> requests = system[server].journal().requests(MessageType::ExecuteDirect);
+        return std::any_of(requests.begin(), requests.end(),
+                           [](const Request& request) { return request.sql.ends_with("REPEATABLE READ"); });
+    };
+    EXPECT_TRUE(setsLevel(0));
+    EXPECT_FALSE(setsLevel(1));
+}
+
+// UTF-8 is encrypted as it is, so that equal texts stay equal, but the server has to get CESU-8.
 TEST_F(EncryptionTest, ADecryptedColumnHoldsTextAsAPlainOneDoes) {
     ASSERT_EQ(attempt("CREATE TABLE T (ID INTEGER PRIMARY KEY, V NVARCHAR(3) CLIENTSIDE ENCRYPTION ON WITH S.K "
                       "DETERMINISTIC)"),
