@@ -66,12 +66,14 @@ Connection* successorOf(Connection& pooled) noexcept {
 }
 
 /// As before any connect, what the application says about itself holds for it. The session variables of an earlier
-/// connect don't.
+/// connect don't, and those of this one have precedence.
 void passClientInfo(Connection& closed, Connection& next) noexcept {
     try {
         for (const auto& [key, value] : closed.clientInfo()) {
             zemtc::string variable("sessionVariable:", next.getAllocator());
-            if (!closed.connectProperties().containsProperty(variable.append(key.buffer()).c_str(), false)) {
+            variable.append(key.buffer());
+            if (!closed.connectProperties().containsProperty(variable.c_str(), false) &&
+                !next.connectProperties().containsProperty(variable.c_str(), false)) {
                 next.clientInfo().setProperty(key.buffer(), value.isNull() ? nullptr : value.buffer(),
                                               static_cast<long long>(value.byteLength()), value.encoding());
             }

@@ -246,12 +246,14 @@ TEST_F(PoolsTest, AutoCommitThatWasSetBeforeAPooledConnectHoldsUntilTheClose) {
 
 TEST_F(PoolsTest, ClientInfoThatWasSetBeforeAPooledConnectReachesTheServer) {
     connection->getClientInfo()->setProperty("APPLICATIONUSER", "ANN");
+    connection->getClientInfo()->setProperty("W", "from client info");
     EXPECT_EQ(connect(connection, {{"sessionVariable:V", "1"}}, "DEMO", "wrong"), CORVANE_NOT_OK);
-    ASSERT_EQ(connect(POOLED), CORVANE_OK);
+    ASSERT_EQ(connect(pooledWith({{"sessionVariable:W", "from connect"}})), CORVANE_OK);
     EXPECT_EQ(run("SELECT 1"), CORVANE_OK);
     SessionRecord session = server.journal().sessions().at(0);
     EXPECT_EQ(session.clientInfo["APPLICATIONUSER"], "ANN");
     EXPECT_EQ(session.clientInfo.count("V"), 0U);
+    EXPECT_EQ(session.clientInfo["W"], "from connect");
 }
 
 TEST_F(PoolsTest, SwitchedSessionIsNotLentAgain) {
