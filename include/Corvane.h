@@ -1333,14 +1333,14 @@ private:
 /// A connection to a database. Auto-commit is off unless it is asked for.
 ///
 /// With the property "_corvane_pooling", `connect` borrows a session from the environment's pool for this server, user,
-/// password and properties, and the three ways to close give it back. That replaces the handle's connection: what was
-/// set on the handle before, `setAutoCommit` included, is gone, and so are its statements. Only a second `connect` with
-/// the same arguments changes nothing: the open transaction and all settings stay.
+/// password and properties, and the three ways to close give it back. That replaces the handle's connection: passport,
+/// callbacks, table types and statements are gone. Auto-commit and client info stay as before any other connect. Only
+/// a second `connect` with the same arguments changes nothing: the open transaction and all settings stay.
 ///
-/// A session comes with the schema, variables, client info, passport, modes and temporary tables that its last borrower
-/// has left; only the transaction has ended. It isn't tested when it is taken. "_poolTimeout" limits the seconds for
-/// which a session may be idle. It is applied only when another session comes back: until then an older one is still
-/// lent.
+/// A session comes in the modes of its connect, with the schema and the variables that the properties name. Otherwise
+/// its last borrower's schema, variables, client info and temporary tables are still there. It isn't tested when it is
+/// taken. "_poolTimeout" limits the seconds for which a session may be idle. It is applied only when another session
+/// comes back: until then an older one is still lent.
 ///
 /// While a pooled connect or close runs, other threads may use the handle only to `cancel`, `abort` or read the trace.
 /// Pooled connects and closes of one environment run one after the other. A connection whose pooled connect has failed
