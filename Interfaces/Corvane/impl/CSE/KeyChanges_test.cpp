@@ -432,6 +432,26 @@ TEST_F(KeyChangesTest, OnlyOneValueIsSentInClearHoweverManyStatementsArePrepared
     EXPECT_FALSE(serverHasSeen("third value"));
 }
 
+TEST_F(KeyChangesTest, OnlyOneValueIsSentInClearByAProgramThatHasNoKey) {
+    const std::string create = " (ID INTEGER PRIMARY KEY, V NVARCHAR(20)";
+    ASSERT_EQ(attempt("CREATE TABLE E" + create + " CLIENTSIDE ENCRYPTION ON WITH S.K RANDOM)"), "");
+    ASSERT_EQ(attempt("CREATE TABLE T" + create + ")"), "");
+    const Program other = start("bob");
+    forgetKeys();
+    Corvane_PreparedStatement* const statements[] = {other.connection->createPreparedStatement(),
+                                                     other.connection->createPreparedStatement()};
+    for (Corvane_PreparedStatement* const each : statements) {
+        ASSERT_EQ(each->prepare("INSERT INTO T (V) VALUES (?)"), CORVANE_OK);
+    }
+    server.execute("DROP TABLE T; ALTER TABLE E RENAME TO T");
+    char texts[][16] = {"first value", "second value"};
+    for (int index = 0; index < 2; ++index) {
+        statements[index]->bindParameter(1, CORVANE_HOSTTYPE_ASCII, texts[index], nullptr, sizeof texts[index]);
+        EXPECT_THAT(outcome(statements[index]->execute(), statements[index]), HasSubstr("could not be retrieved"));
+    }
+    EXPECT_FALSE(serverHasSeen("second value"));
+}
+
 // A client of a later data format gets the same columns as LONGDATE and the like.
 TEST_F(KeyChangesTest, EncryptsNoValueOfATypeThatNobodyCouldRead) {
     server.execute("CREATE TABLE T (ID INTEGER PRIMARY KEY, V TIMESTAMP)");

@@ -159,12 +159,15 @@ bool PreparedStatement::updateParseInfo(const ReplyContents& reply, std::uint32_
     std::int32_t connectionID = reply.connectionID;
     const bool hasMetadata = reply.parameterMetadata.isValid() || reply.resultSetMetadata.isValid();
     m_parseInfo->dropStatementIDsExcept(hasMetadata ? connectionID : 0);
-    if (hasMetadata ? !m_parseInfo->takeRenewedMetadata(reply, *this) : !reprepare(connectionID, timeout)) {
+    const bool isRenewed =
+        hasMetadata ? m_parseInfo->takeRenewedMetadata(reply, *this) : reprepare(connectionID, timeout);
+    // Or each statement would learn of an encryption by a value in clear. A failure may be the lack of a key.
+    if (!isRenewed || (m_parseInfo->parameters() != former && m_parseInfo->parameters()->isAnyEncrypted())) {
+        connection().onDDL(EncryptionChange::OfColumns);
+    }
+    if (!isRenewed) {
         m_parseInfo->dropStatementIDsExcept(0);  // no id may be used with a description that is not its own
         return call.returns(false);
-    }
-    if (m_parseInfo->parameters() != former && m_parseInfo->parameters()->isAnyEncrypted()) {
-        connection().onDDL(EncryptionChange::OfColumns);  // or each statement would learn of it by a value in clear
     }
     outdated.putBack();
     return call.returns(true);
