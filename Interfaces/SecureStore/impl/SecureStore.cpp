@@ -3,6 +3,8 @@
 #include <memory>
 #include <string_view>
 
+#include "Interfaces/Corvane/Text/CharIterator.hpp"
+#include "Interfaces/Corvane/Text/UnicodeText.hpp"
 #include "Interfaces/SecureStore/impl/CallPlimsec.hpp"
 #include "Interfaces/SecureStore/impl/ErrorCodes.hpp"
 #include "Interfaces/SecureStore/impl/UserProfile.hpp"
@@ -79,6 +81,13 @@ private:
         }
 
         if (get.rc() == QSEC_PLIMSEC_RC_OK) {
+            using namespace support::UC;
+            if (stringInfo(UTF8, get->out_pValue, ZERO_TERMINATED, /*lengthInBytes=*/true).corrupted) {
+                if (m_locked) {
+                    throwInvalidCharacterEncoding("Interfaces/SecureStore/impl/SecureStore", __LINE__);
+                }
+                return false;  // only what comes before the fault would count, so a wrong password might be right
+            }
             value.append(get->out_pValue, Encoding::UTF8, EncodedString::ZERO_TERMINATED);
             return isInPlace(record, get->out_position);
         }

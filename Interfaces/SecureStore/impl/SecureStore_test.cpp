@@ -249,6 +249,13 @@ TEST_F(UserKeys, NamesAndPasswordsKeepAllTheirCharacters) {
     EXPECT_TRUE(read.password.isSecure());
 }
 
+TEST_F(UserKeys, AMalformedNameOrPasswordIsRefusedRatherThanCut) {
+    for (const auto& [user, password] : {std::pair("\xD6MER", "Secret1"), std::pair("DEMO", "Secret1\xF6")}) {
+        setKeyInformation("A", "env", user, password, nullptr);
+        EXPECT_THAT(errorOf([&] { read("A"); }), HasSubstr("nvalid character encoding"));
+    }
+}
+
 TEST_F(UserKeys, RecordsThatWereNotWrittenTogetherAreRefused) {
     setKey("A", "1");
     put("ZQB/A/DB_USER", "somebody else");
