@@ -25,39 +25,17 @@ std::map<std::uint64_t, const Connection*>& callsUnderWay() {
     return calls.value;
 }
 
-/// The order of a connection's calls in the old mode. The host's pool starts them in that order, but on several threads
-/// at once, so there each waits for its turn.
-class HostedLanes {
-public:
-    void push(const Connection* connection, std::uint64_t call) {
-        const std::lock_guard lock(m_mutex);
-        m_calls[connection].push(call);
-    }
+/// The calls of each connection in the old mode whose work steps aren't done, oldest first. The host's pool starts them
+/// in that order, but on several threads at once.
+struct HostedLanes {
+    struct HostedLane {
+        std::queue<AsyncCall*> calls;
+        bool isBusy = false;
+    };
 
-    void awaitTurn(const Connection* connection, std::uint64_t call) {
-        std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [&] { return m_calls[connection].front() == call; });
-    }
-
-    void endTurn(const Connection* connection) {
-        const std::lock_guard lock(m_mutex);
-        const auto lane = m_calls.find(connection);
-        lane->second.pop();
-        if (lane->second.empty()) {
-            m_calls.erase(lane);
-        }
-        m_changed.notify_all();
-    }
-
-    void awaitAll(const Connection* connection) {
-        std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [&] { return !m_calls.contains(connection); });
-    }
-
-private:
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-    std::map<const Connection*, std::queue<std::uint64_t>> m_calls;  ///< Those that haven't finished, oldest first.
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::map<const Connection*, HostedLane> lanes;
 };
 
 HostedLanes& hostedLanes() {
@@ -82,8 +60,8 @@ std::uint64_t CallOrder::oldestCallOf(const Connection* connection) {
 }
 
 void CallOrder::awaitCallsOf(const Connection* connection) {
-    quenda_await_work(connection);
-    hostedLanes().awaitAll(connection);
+    quenda_finish_work(connection);
+    AsyncCall::finishHostedCalls(connection, g_lastNumber);
 }
 
 CallerContext::CallerContext(Napi::Env env) : m_env(env) {
@@ -122,8 +100,9 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
     }
     if (should_use_old_threadpool() && !stopped_all_work) {
         if (lane.connection != nullptr) {
-            hostedLanes().push(lane.connection, call->m_number);
             call->m_hostedLane = lane.connection;
+            const std::lock_guard lock(hostedLanes().mutex);
+            hostedLanes().lanes[lane.connection].calls.push(call.get());
         }
         call.release()->Queue();
         return;
@@ -141,15 +120,44 @@ void AsyncCall::QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane) {
 
 void AsyncCall::Execute() {
     if (m_hostedLane != nullptr) {
-        hostedLanes().awaitTurn(m_hostedLane, m_number);
+        finishHostedCalls(m_hostedLane, m_number);
+    } else {
+        work();
     }
+}
+
+/// Whichever thread comes first runs the next call, so that no call has to wait for a thread of its own.
+void AsyncCall::finishHostedCalls(const Connection* connection, std::uint64_t lastNumber) {
+    auto& [mutex, changed, lanes] = hostedLanes();
+    std::unique_lock lock(mutex);
+    for (auto lane = lanes.find(connection); lane != lanes.end(); lane = lanes.find(connection)) {
+        auto& [calls, isBusy] = lane->second;
+        AsyncCall* const call = calls.front();
+        if (call->m_number > lastNumber) {
+            return;
+        }
+        if (isBusy) {
+            changed.wait(lock);
+            continue;
+        }
+        isBusy = true;
+        lock.unlock();
+        call->work();
+        lock.lock();
+        isBusy = false;
+        calls.pop();
+        if (calls.empty()) {
+            lanes.erase(lane);
+        }
+        changed.notify_all();
+    }
+}
+
+void AsyncCall::work() {
     if (hasWorkStep() && !m_error.failed()) {
         t_currentCall = m_number;
         runWorkStep(m_error);
         t_currentCall = kNoQueuedCall;
-    }
-    if (m_hostedLane != nullptr) {
-        hostedLanes().endTurn(m_hostedLane);
     }
 }
 

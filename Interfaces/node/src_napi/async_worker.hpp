@@ -39,7 +39,7 @@ inline bool isJobDue(std::uint64_t jobNumber) {
 /// JavaScript thread only.
 std::uint64_t oldestCallOf(const Connection* connection);
 
-/// Waits until the work steps of all queued calls of the connection are done. JavaScript thread only.
+/// Returns when the work steps of all queued calls of the connection are done. JavaScript thread only.
 void awaitCallsOf(const Connection* connection);
 
 }  // namespace CallOrder
@@ -80,12 +80,16 @@ public:
     /// Queues the call on the add-on's pool or, in the old mode, on the host's. It deletes itself after its callback.
     static void QueueClient(std::unique_ptr<AsyncCall> call, const Lane& lane = {});
 
+    /// In the old mode, returns when the work steps of the connection's calls up to that number are done.
+    static void finishHostedCalls(const Connection* connection, std::uint64_t lastNumber);
+
 private:
     virtual bool hasWorkStep() const { return false; }
     virtual void runWorkStep(ErrorInfo&) {}
     virtual Napi::Value runAfterStep(ErrorInfo&) { return {}; }
 
     void Execute() final;
+    void work();
     void OnOK() final;
     void completeOnOwnPool();
 

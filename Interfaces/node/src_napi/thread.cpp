@@ -413,14 +413,26 @@ bool quenda_queue_urgent_work(const quenda_work_t& item) {
     return true;
 }
 
-void quenda_await_work(const Connection* connection) {
-    withPool([connection](Pool& pool) {
-        pool.isWorkAwaited = true;
-        while (pool.work_queue.hasWorkFor(connection)) {
+void quenda_finish_work(const Connection* connection) {
+    Pool& pool = thePool();
+    ThreadScopedLock lock(pool.m);
+    while (pool.work_queue.hasWorkFor(connection)) {
+        WorkQueue::Entries entry;
+        if (!pool.work_queue.takeOf(connection, entry)) {
+            pool.isWorkAwaited = true;
             pool.cv_awaitedWork.wait(pool.m);
+            pool.isWorkAwaited = false;
+            continue;
         }
-        pool.isWorkAwaited = false;
-    });
+        const quenda_work_t item = entry.front().item;
+        lock.unlock();
+        item.work(item.data);
+        lock.lockAndUpdate();
+        pool.work_queue.finish(entry);
+        pool.unlockAndOfferWork(lock);
+        async_send();
+        lock.lockAndUpdate();
+    }
 }
 
 void quenda_stop_all_work() {

@@ -33,8 +33,9 @@ bool quenda_queue_work(const quenda_work_t& item, const Connection* connection, 
 /// is started for it. Returns what `quenda_queue_work` does.
 bool quenda_queue_urgent_work(const quenda_work_t& item);
 
-/// Waits until no item of `connection` is queued or running.
-void quenda_await_work(const Connection* connection);
+/// Returns when no item of `connection` is queued or running. What hasn't started runs here: the workers may all be
+/// waiting for a lock that only the caller can release.
+void quenda_finish_work(const Connection* connection);
 
 /// Drops what hasn't started, waits for what runs and ends all threads. Completed items can still be drained.
 void quenda_stop_all_work();

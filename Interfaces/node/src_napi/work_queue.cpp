@@ -1,5 +1,7 @@
 #include "Interfaces/node/src_napi/work_queue.hpp"
 
+#include <algorithm>
+
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
@@ -43,6 +45,35 @@ bool WorkQueue::take(Entries& running) {
         }
     }
     return false;
+}
+
+bool WorkQueue::takeOf(const Connection* connection, Entries& running) {
+    const auto takeFrom = [&](Entries& entries) {
+        const auto entry = std::ranges::find(entries, connection, &Entry::connection);
+        if (entry == entries.end()) {
+            return false;
+        }
+        running.splice(running.end(), entries, entry);
+        return true;
+    };
+    if (takeFrom(m_ready)) {
+        return true;
+    }
+    ConnTracker* const tracker = lookUp(m_connections, connection);
+    if (tracker == nullptr || tracker->busy) {
+        return false;
+    }
+    ThreadIDTracker* const key = lookUp(m_keys, tracker->key);
+    if (key != nullptr && takeFrom(key->waiting)) {
+        --m_blockedCount;
+    } else {
+        takeFrom(m_incoming);
+    }
+    tracker->busy = true;
+    if (key != nullptr) {
+        ++key->runningCount;
+    }
+    return true;
 }
 
 /// Either books the first incoming entry as running, or moves it to where it has to wait.

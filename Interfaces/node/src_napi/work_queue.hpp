@@ -46,6 +46,9 @@ public:
     /// Moves the next entry that may run into the empty list `running`; false when there is none.
     bool take(Entries& running);
 
+    /// The same for the next entry of one connection, even if its key has no free slot.
+    bool takeOf(const Connection* connection, Entries& running);
+
     /// Moves the entry in `running` to the completed ones. Blocked entries may become ready by that.
     void finish(Entries& running);
 

@@ -19,10 +19,11 @@ protected:
         queue.push({&number, [](void*) {}, nullptr}, &connections.at(connection), key);
     }
 
-    /// Starts the next item and returns its number, counted from 0 in the order of `push`; -1 when none may start.
-    int start() {
+    /// Starts the next item, or that of a connection, and returns its number, counted from 0 in the order of `push`; -1
+    /// when none may start.
+    int start(const Connection* connection = nullptr) {
         WorkQueue::Entries entry;
-        if (!queue.take(entry)) {
+        if (!(connection != nullptr ? queue.takeOf(connection, entry) : queue.take(entry))) {
             return -1;
         }
         const int number = numberOf(entry);
@@ -115,8 +116,8 @@ TEST_F(WorkQueueTest, RunsEveryItemInItsConnectionsOrderWhateverHappens) {
     std::mt19937 random(1);
     std::map<const Connection*, int> lastStarted;
     std::size_t started = 0;
-    const auto startChecked = [&] {
-        const int number = start();
+    const auto startChecked = [&](const Connection* ofConnection = nullptr) {
+        const int number = start(ofConnection);
         if (number < 0) {
             return;
         }
@@ -133,8 +134,10 @@ TEST_F(WorkQueueTest, RunsEveryItemInItsConnectionsOrderWhateverHappens) {
         const std::size_t choice = random() % 20;
         if (choice < 5) {
             push(choice, keys.at(random() % 8 == 0 ? random() % keys.size() : choice));
-        } else if (choice < 12) {
+        } else if (choice < 11) {
             startChecked();
+        } else if (choice == 11) {
+            startChecked(&connections.at(random() % connections.size()));
         } else if (choice < 19 && !running.empty()) {
             finish(random() % running.size());
         } else if (choice == 19) {

@@ -4,7 +4,7 @@
 
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
-const { call, connect, driver, inNewProcess, occupyWorker, scalar, until } = require('./fixture');
+const { call, connect, databaseFile, driver, inNewProcess, occupyWorker, scalar, until } = require('./fixture');
 
 /** Resolves once the calls of `key` are running, blocked and not looked at in these numbers. */
 function untilCounts(key, ...expected) {
@@ -93,6 +93,28 @@ test('a call under a new key gets its turn behind those from before the reconnec
     await until(() => driver.getAsyncWaiting('') === 0);
     await Promise.all([release(), first, second]);
     assert.deepEqual(answered, [1, 2]);
+});
+
+test('a commit without a callback needs no worker for the calls before it', (t) => {
+    for (const oldThreadPool of [false, true]) {
+        inNewProcess(
+            async ({ call, connect }) => {
+                const parameters = JSON.parse(process.env.PARAMETERS);
+                const [connection, waiter] = [1, 2].map(() => connect({ after: () => {} }, parameters));
+                connection.exec('CREATE TABLE t (n INTEGER)');
+                connection.setAutoCommit(false);
+                connection.exec('INSERT INTO t VALUES (1)');
+                const calls = [waiter, connection].map((each) => call(each, 'exec', 'INSERT INTO t VALUES (2)'));
+                connection.commit(); // The only worker waits for the lock that this releases.
+                await Promise.all(calls);
+            },
+            {
+                PARAMETERS: JSON.stringify({ databaseName: databaseFile(t), oldThreadPool }),
+                UV_THREADPOOL_SIZE: 1,
+                ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED: 0,
+            },
+        );
+    }
 });
 
 test('when all workers are stuck a temporary one helps out, unless that is switched off', () => {
