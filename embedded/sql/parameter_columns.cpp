@@ -177,7 +177,7 @@ private:
         }
     }
 
-    /// The rules `INTO [schema.]table [AS alias] [(columns)] VALUES (...), ...` and `... SELECT ?, ...`.
+    /// The rules `INTO [schema.]table [AS alias] [(columns)] VALUES (...), ...` and `... SELECT ?, ... [UNION ...]`.
     void findInsertedValues() {
         const auto into = std::ranges::find_if(tokens_, [](const Token& token) { return token.is("INTO"); });
         int i = static_cast<int>(into - tokens_.begin()) + 1;
@@ -203,9 +203,20 @@ private:
         }
         if (hasRows) {
             addRows(i + 1, target, columns);
-        } else {
+        }
+        for (; tokens_[i].is("SELECT"); i = nextOfUnion(i)) {
             addSelected(i + 1, target, columns);
         }
+    }
+
+    /// Where the SELECT begins that a UNION appends to this one; else another token.
+    int nextOfUnion(int select) const {
+        int i = select + 1;
+        while (tokens_[i].kind != Kind::End &&
+               (tokens_[i].depth > 0 || !tokens_[i].isOneOf("UNION", "EXCEPT", "INTERSECT"))) {
+            ++i;
+        }
+        return tokens_[i].is("UNION") ? i + (tokens_[i + 1].is("ALL") ? 2 : 1) : i;
     }
 
     void addRows(int first, const TableName& target, const std::vector<std::string>& columns) {
