@@ -204,6 +204,7 @@ TEST_F(TransactionsTest, OnlyAnExecutionThatHasGoneOutMakesCommitPossible) {
 TEST_F(TransactionsTest, ACommitWhoseOutcomeIsUnknownDoesNotSucceedWhenItIsTriedAgain) {
     for (const char* const pooled : {"false", "true"}) {
         ASSERT_EQ(connect({{"_corvane_pooling", pooled}}), CORVANE_OK) << errorOf(connection);
+        connection->setAutoCommit(false);
         run("INSERT INTO T VALUES (1)");
         server.once(MessageType::Commit, closesAfter(0));
         for (int attempt = 0; attempt < 3; ++attempt) {
