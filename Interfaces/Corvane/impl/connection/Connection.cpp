@@ -182,9 +182,11 @@ void Connection::forgetConnect(bool clearLogon) {
     }
     m_logon.methodType = Authentication::MethodType::None;
     const IgnoreTopologyEnum ignoreTopology = m_settings.ignoreTopology;
+    const CursorHoldability cursorHoldability = m_settings.cursorHoldability;
     m_settings.clear(clearLogon, false);
     if (!clearLogon) {
-        m_settings.ignoreTopology = ignoreTopology;  // or the property would pass for the application's wish
+        m_settings.ignoreTopology = ignoreTopology;        // or the property would pass for the application's wish
+        m_settings.cursorHoldability = cursorHoldability;  // for statements that are made before the reconnect
     }
     m_server.clear(clearLogon);
     m_systemInfo.forgetAll();

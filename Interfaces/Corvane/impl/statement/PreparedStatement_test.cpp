@@ -314,6 +314,21 @@ TEST_F(PreparedTest, ConvertsRowsAndOutputAtHandByTheSettingsUnderWhichTheyCame)
     EXPECT_STREQ(code, "67890");
 }
 
+TEST_F(PreparedTest, GivesAStatementThatIsMadeAfterALossTheHoldabilityOfItsConnect) {
+    start({{"cursorHoldabilityType", "NONE"}});
+    server.once(MessageType::ExecuteDirect, closesBefore());
+    ASSERT_EQ(run("SELECT 1"), CORVANE_NOT_OK);
+    const auto holdabilityOfNewStatement = [&] {
+        Corvane::Corvane_Statement* const made = connection->createStatement();
+        const int holdability = made->getResultSetHoldability();
+        connection->releaseStatement(made);
+        return holdability;
+    };
+    EXPECT_EQ(holdabilityOfNewStatement(), 21);
+    ASSERT_EQ(connect(connection), CORVANE_OK);
+    EXPECT_EQ(holdabilityOfNewStatement(), 20);
+}
+
 TEST_F(PreparedTest, KeepsTheResultOfAQueryThatWasRepeatedAfterAReconnect) {
     start({{"allowReconnectOnSelect", "true"}});
     ASSERT_EQ(prepared->prepare("SELECT 1 UNION SELECT 2"), CORVANE_OK);
