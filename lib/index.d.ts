@@ -116,7 +116,7 @@ export interface ConnectProperties {
     maxPooledIdleTime?: number;
     /** Keeps sessions apart in the pool whose properties are otherwise equal. */
     poolKey?: string;
-    /** Whether a session is cleaned, as by `clean`, before it is pooled. Default true; always without auto-commit. */
+    /** Whether a session is cleaned, as by `clean`, before it is pooled. Default true. It is always rolled back. */
     cleanupWhenReturnToPool?: boolean;
     /** The level that cleaning sets: 0 to 3, or `READ UNCOMMITTED` to `SERIALIZABLE`. Default 1. */
     isolationLevel?: number | string;

@@ -192,7 +192,7 @@ private:
     Napi::Value disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
     void disposeOfSession(dqapi_connection* handle, ErrorInfo& error);
     bool park(dqapi_connection* handle);
-    bool clientClean(dqapi_connection* handle, ErrorInfo& error) const;
+    bool clientClean(dqapi_connection* handle, ErrorInfo& error, bool keepsIsolation = false) const;
     void abandonSession();
 
     // connection_operations.cpp

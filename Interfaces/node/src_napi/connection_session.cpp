@@ -256,15 +256,16 @@ Napi::Value Connection::disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
 }
 
 /// Gives the session to the pool that wants it, or closes it. One that can't be cleaned is of no use to a next user.
-/// Without auto-commit it is always cleaned: the next connect would commit a transaction that is still open.
+/// Without auto-commit it is always rolled back: the next connect would commit a transaction that is still open.
 void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
     if (_from_native_handle) {
         g_api.vexel_free_connection(handle);
         OpenConnections::decrement();
         return;
     }
-    const bool needsCleaning = _settings._cleanup_when_return_to_pool || !_autocommit;
-    const bool isReusable = (_pool || _settings._pooling) && (!needsCleaning || clientClean(handle, error));
+    const bool needsCleaning = _settings._cleanup_when_return_to_pool;
+    const bool isReusable = (_pool || _settings._pooling) &&
+                            ((!needsCleaning && _autocommit) || clientClean(handle, error, !needsCleaning));
     if (_pool && _pool->isAlive()) {
         if (!isReusable) {
             closeSession(handle);
@@ -281,9 +282,9 @@ bool Connection::park(dqapi_connection* handle) {
     return (limit <= 0 || pool.getConnectionCount() < limit) && pool.add(_identity, _settings, handle, _connect_time);
 }
 
-bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error) const {
+bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error, bool keepsIsolation) const {
     if (g_api.vexel_rollback(handle) == 0 ||
-        g_api.vexel_set_transaction_isolation(handle, _settings._isolation_level) == 0) {
+        (!keepsIsolation && g_api.vexel_set_transaction_isolation(handle, _settings._isolation_level) == 0)) {
         if (!error.failed()) {
             getFailureMsg(handle, error);
         }

@@ -140,6 +140,12 @@ testBothWays('a session that cannot be cleaned is closed, unless no cleaning is 
     failNext(uncleaned, 'vexel_rollback');
     await run(uncleaned, 'disconnect');
     assert.equal(pooledCount(), 1);
+
+    const rolledBack = open('POOLING=1;cleanupWhenReturnToPool=false;poolKey=other');
+    rolledBack.setAutoCommit(false);
+    failNext(rolledBack, 'vexel_set_transaction_isolation');
+    await run(rolledBack, 'disconnect');
+    assert.equal(pooledCount(), 2);
 });
 
 testBothWays('a connect whose auto-commit mode is refused says so and stays connected', async (t, run) => {
