@@ -2,9 +2,9 @@
 //
 // A method that is given a callback runs on a worker thread and returns at once; such calls of one connection run in
 // the order in which they were made. Without a callback it blocks, and returns or throws; `commit` and `rollback` then
-// wait for all these calls, but any other method may overtake those that are still waiting for a worker, and waits only
-// for the one that is running. That holds for getters too, such as `isNull` and `getWarnings`. Names of properties and
-// options may be written in any case.
+// wait for all these calls, and while one of the two is queued, so do `clean` and what executes SQL. Otherwise a method
+// may overtake those that are still waiting for a worker, and waits only for the one that is running. That holds for
+// getters too, such as `isNull` and `getWarnings`. Names of properties and options may be written in any case.
 //
 // There are no promises, but Node.js makes them:
 //

@@ -201,6 +201,14 @@ void Connection::awaitCallsBeforeSwitch() {
     }
 }
 
+void Connection::awaitTransactionEnds() {
+    if (_queued_transaction_ends > 0) {
+        CallOrder::awaitCallsOf(this);
+    } else {
+        awaitCallsBeforeSwitch();
+    }
+}
+
 void Connection::dropPendingWork() {
     const ScopedLock lock(_pending_work_mutex);
     _pending_work.clear();

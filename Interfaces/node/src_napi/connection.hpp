@@ -108,6 +108,10 @@ public:
     /// behind them, or they would run in the wrong mode: then it waits here until they have run.
     void awaitCallsBeforeSwitch();
 
+    /// The same for a call that may write or roll back. It overtakes no queued commit or rollback either: that would
+    /// then end the wrong transaction.
+    void awaitTransactionEnds();
+
     void clearWarnings() {
         if (_has_warnings) {
             takeWarnings();
@@ -213,6 +217,7 @@ private:
     Napi::Value endTransaction(const Napi::CallbackInfo& info, const char* function, Steps<Connection> steps);
     void commitWork(ErrorInfo& error, NoBaton&);
     void rollbackWork(ErrorInfo& error, NoBaton&);
+    Napi::Value endTransactionAfter(ErrorInfo& error, NoBaton&, Napi::Env env);
     Napi::Value abort(const Napi::CallbackInfo& info);
     void abortWork(ErrorInfo& error, std::uint64_t& oldestCall);
     Napi::Value abortAfter(ErrorInfo& error, std::uint64_t& oldestCall, Napi::Env env);
@@ -248,6 +253,7 @@ private:
     std::atomic<bool> _is_aborting = false;
     std::atomic<std::uint64_t> _connect_number = 0;  ///< The place of the last `connect` in the `CallOrder`.
     std::int32_t _prepare_count = 0;
+    std::int32_t _queued_transaction_ends = 0;  ///< The commits and rollbacks whose callbacks haven't run.
     std::uint64_t _last_prepare_ticket = 0;
     std::atomic<std::uint32_t> _row_set_size = 1;
 

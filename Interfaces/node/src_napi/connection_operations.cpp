@@ -72,7 +72,7 @@ template <class Baton>
 Napi::Value Connection::runInTurn(const Napi::CallbackInfo& info, int callbackIndex, Steps<Connection, Baton> steps,
                                   std::unique_ptr<Baton> baton) {
     if (callbackIndex < 0) {
-        awaitCallsBeforeSwitch();
+        awaitTransactionEnds();
     }
     return runCall(info, callbackIndex, *this, steps, lane(), std::move(baton));
 }
@@ -221,11 +221,11 @@ bool Connection::takeUndelivered(std::uint64_t ticket) {
 // commit and rollback
 
 Napi::Value Connection::commit(const Napi::CallbackInfo& info) {
-    return endTransaction(info, "commit([callback])", {&Connection::commitWork, nullptr});
+    return endTransaction(info, "commit([callback])", {&Connection::commitWork, &Connection::endTransactionAfter});
 }
 
 Napi::Value Connection::rollback(const Napi::CallbackInfo& info) {
-    return endTransaction(info, "rollback([callback])", {&Connection::rollbackWork, nullptr});
+    return endTransaction(info, "rollback([callback])", {&Connection::rollbackWork, &Connection::endTransactionAfter});
 }
 
 Napi::Value Connection::endTransaction(const Napi::CallbackInfo& info, const char* function, Steps<Connection> steps) {
@@ -236,7 +236,13 @@ Napi::Value Connection::endTransaction(const Napi::CallbackInfo& info, const cha
     if (!arguments.hasCallback()) {
         CallOrder::awaitCallsOf(this);  // what they write belongs to the transaction that this is to end
     }
+    ++_queued_transaction_ends;
     return runCall(info, arguments.callbackIndex, *this, steps, lane());
+}
+
+Napi::Value Connection::endTransactionAfter(ErrorInfo&, NoBaton&, Napi::Env) {
+    --_queued_transaction_ends;
+    return {};
 }
 
 void Connection::commitWork(ErrorInfo& error, NoBaton&) {
@@ -374,9 +380,10 @@ Napi::Value Connection::clean(const Napi::CallbackInfo& info) {
         return {};
     }
     if (!arguments.hasCallback()) {
-        awaitCallsBeforeSwitch();
+        awaitTransactionEnds();
     }
-    const Lane cleaningLane = hasSwitchBehindCalls() ? lane() : Lane{};  // it may overtake calls, but no such switch
+    // It may overtake calls, but neither such a switch nor a commit.
+    const Lane cleaningLane = _queued_transaction_ends > 0 || hasSwitchBehindCalls() ? lane() : Lane{};
     _is_cleaning = true;
     setStatementsDropping();
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::cleanWork, &Connection::cleanAfter},

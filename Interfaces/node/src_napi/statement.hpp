@@ -143,7 +143,7 @@ private:
     Napi::Value startOperation(Arguments info, int callbackIndex, Steps<Statement, Baton> steps, const Lane& lane,
                                std::unique_ptr<Baton> baton) {
         if (callbackIndex < 0 && lane.connection != nullptr) {
-            _connection->awaitCallsBeforeSwitch();
+            _connection->awaitTransactionEnds();
         }
         baton->connection = Held(_connection.get());
         incrementThreadCount();
