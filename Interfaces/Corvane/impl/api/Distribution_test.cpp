@@ -576,6 +576,26 @@ TEST_F(DistributionTest, ASessionThatRefusesAModeWhichAStatementHasSetOnAnotherI
     }
 }
 
+TEST_F(DistributionTest, TheAnchorStaysWhenItRefusesAModeThatWasSetOnAnotherSite) {
+    constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
+    makeSites(1);
+    start({{"autocommit", "true"}});
+    connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "2");
+    system[0].once(When::sql(SERIALIZABLE), failsWith({301, "refused"}));
+    system[2].once(When::sql(SERIALIZABLE),
+                   addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
+    EXPECT_EQ(connection->createStatement()->execute(SERIALIZABLE), CORVANE_OK);
+    connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "");
+
+    system[0].stop();
+    system[0].start();
+    connection->createStatement()->execute(WHERE);  // notices the loss
+    EXPECT_EQ(connection->createStatement()->execute(WHERE), CORVANE_OK);
+    const Options sent = system[0].journal().requests(MessageType::Connect).back().options(PartKind::ConnectOptions);
+    ASSERT_NE(findOption(sent, 52), nullptr) << "the former anchor";
+    EXPECT_EQ(findOption(sent, 52)->number, system[0].journal().sessions().at(0).connectionId);
+}
+
 TEST_F(DistributionTest, ASessionThatReplacesALostOneHasTheLevelThatAStatementHasJustSetOnAnother) {
     constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
     system.always(When::sql(SERIALIZABLE),

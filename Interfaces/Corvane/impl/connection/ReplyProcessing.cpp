@@ -263,8 +263,11 @@ void ReplyProcessing::followDDLAutocommit() {
 /// They may not have what this one has got. What has begun on them goes on, and what comes next opens new ones.
 void ReplyProcessing::leaveOtherSessions() {
     const std::int32_t id = m_session.getClientConnectionID();
-    if (m_connection.sessions().find(id) == &m_session) {
-        m_connection.physicalConnections().retireAllBut(id);
+    if (m_connection.sessions().find(id) != &m_session) {
+        return;
+    }
+    m_connection.physicalConnections().retireAllBut(id);
+    if (m_connection.sessions().getAnchorConnectionID() == id) {  // not when it is on another site
         m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
     }
 }
