@@ -44,7 +44,7 @@ void normalizeKey(zemtc::string& key);
 zemtc::string recordName(const char* key, const char* suffix);
 
 /// Reads the records of a user key as one consistent set; false when a required one does not exist. User and password
-/// become UTF-8 strings, the other two ASCII.
+/// become UTF-8 strings, the other two ASCII. Throws for a value that isn't UTF-8.
 ///
 /// It reads without the file lock first, unless `lockFromStart`; whatever goes wrong there may be a writer's work in
 /// progress, so it then reads again under the lock and reports only that. Unless `alreadyConfigured` it configures the
