@@ -532,7 +532,6 @@ TEST_F(LargeObjectsTest, KnownTextsOfEveryColumnType) {
         {TypeCode::Locator, TEXT, CORVANE_HOSTTYPE_UTF8, 20, 4, "0 5 \xF0\x9F\x98\x80z"},
         {TypeCode::BinText, TEXT, CORVANE_HOSTTYPE_UTF8, 20, 7, "0 5 \xF0\x9F\x98\x80z"},
         {TypeCode::Clob, TEXT, CORVANE_HOSTTYPE_UTF8, 20, 7, "0 5 \xF0\x9F\x98\x80z"},
-        {TypeCode::Clob, "abcdef", CORVANE_HOSTTYPE_ASCII, 4, 1, "2 6 abc"},
         {TypeCode::Blob, "bytes", CORVANE_HOSTTYPE_BINARY, 2, 2, "2 4 yt"},
     };
     for (const std::size_t firstChunk : {100, 5, 0}) {

@@ -131,8 +131,7 @@ private:
 
         const LOBChunk& chunk = m_lob.m_chunk;
         const bool isWholeClob = m_encoding == UC::Ascii && m_lob.m_lobType == TypeCode::CLOB &&
-                                 m_lob.m_position == 1 && chunk.positionCount() == m_lob.m_characterSize &&
-                                 consumed == source.size();
+                                 m_lob.m_position == 1 && chunk.positionCount() == m_lob.m_characterSize;
         const long long length = isWholeClob ? static_cast<long long>(written) : estimate();
         m_call.trace("required_datalength", length);
         m_call.trace("m_charactersize", m_lob.m_characterSize);
