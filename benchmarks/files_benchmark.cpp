@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <stdexcept>
 #include <string>
 
 #include "BasisClient/IO/FileAccess/Directory.hpp"
@@ -15,14 +14,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void require(int result) {
-    if (result != 0) {
-        throw std::runtime_error("the work failed with " + std::to_string(result));
-    }
-}
-
 void runTool(const std::string& command) {
-    require(std::system(command.c_str()));
+    bench::require(std::system(command.c_str()) == 0);
 }
 
 void writeGigabyte(const std::string& path) {
@@ -31,7 +24,7 @@ void writeGigabyte(const std::string& path) {
     for (int count = 0; count < 1024; ++count) {
         file << megabyte;
     }
-    require(file.flush() ? 0 : -1);
+    bench::require(file.flush().good());
 }
 
 void createTree(const fs::path& root) {
@@ -39,7 +32,7 @@ void createTree(const fs::path& root) {
         const fs::path parent = root / std::to_string(folder);
         fs::create_directories(parent);
         for (int file = 0; file < 1000; ++file) {
-            require(std::ofstream(parent / std::to_string(file)) ? 0 : -1);
+            bench::require(std::ofstream(parent / std::to_string(file)).good());
         }
     }
 }
@@ -58,12 +51,12 @@ void bench::run() {
                 writeGigabyte("source");
             }
         },
-        [] { require(FileAccessClient::fileCopy("source", "copy", false, false, false)); },
+        [] { require(FileAccessClient::fileCopy("source", "copy", false, false, false) == 0); },
         [] { runTool("cp source copy"); });
     fs::remove("source");
     fs::remove("copy");
 
     comparePrepared(
         {"removing 100,000 files", "rm -r", 0.9}, [] { createTree("tree"); },
-        [] { require(FileAccessClient::directoryRemoveRecursively("tree")); }, [] { runTool("rm -r tree"); });
+        [] { require(FileAccessClient::directoryRemoveRecursively("tree") == 0); }, [] { runTool("rm -r tree"); });
 }
