@@ -55,6 +55,7 @@ void pack(dqapi_connection* connection, dqapi_stmt* query, std::uint32_t rowSetS
     std::size_t size = 0;
     UVMutex mutex;
     Cancellation cancellation(mutex);
+    cancellation.begin(1);
     const RunningExecution execution(cancellation);
     require(g_api.vexel_execute(query) != 0 && fetchColumnInfos(query, result.columns, nullptr, error) > 0 &&
                 packResult(connection, query, rowSetSize, false, result, execution, error) &&
