@@ -117,8 +117,10 @@ bool DMLOperationHandler::inTransaction(const FailureCodes& codes, const Failure
 // What comes with a transaction of its own must fail no work that would succeed without.
 bool DMLOperationHandler::inHelpfulTransaction(const Step& work) {
     TransactionScope scope(m_state);
+    // No statement goes to a forced site once the transaction has written.
+    const bool mayOpen = m_state.connection.clientInfo().getForceRoutedSite() == ClientInfo::NO_FORCED_SITE;
     const bool hasWorked = attempt(OF_KEYS, [&] {
-        if (!scope.disableAutoCommit()) {
+        if (mayOpen && !scope.disableAutoCommit()) {
             if (!m_state.checkSession()) {
                 return false;
             }

@@ -5,6 +5,7 @@
 namespace Corvane::ClientEncryption {
 namespace {
 
+using namespace std::string_literals;
 using namespace testserver;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -238,6 +239,33 @@ TEST_F(KeyChangesTest, TheStepsAgainstRotationsCanBeRefused) {
         }
         server.clearRules();
     }
+}
+
+// No statement goes to a forced site while the transaction has writes.
+TEST_F(KeyChangesTest, KeysAreMadeAndGrantedOnAForcedSite) {
+    Settings settings = withEncryption(testing::quickServer());
+    settings.connectOptions.push_back(Option::integer(41, 2));  // knows sites
+    CheckedSystem system(1, settings);
+    system.editTopology([](std::vector<Node>& nodes) {
+        nodes[0].id.site = 1;
+        nodes[0].isCoordinator = true;
+        nodes[0].siteType = SiteType::Primary;
+    });
+    addKeyCatalogue(system[0]);
+    Corvane_ConnectProperties properties;
+    properties.setProperty("cseKeyStoreFileName", directory.path("alice").c_str());
+    properties.setProperty("cseKeyStorePassword", STORE_PASSWORD);
+    Corvane_Connection* const own = environment.createConnection();
+    ASSERT_EQ(own->connect(system[0].address().c_str(), "", "DEMO", "Secret1", properties), CORVANE_OK);
+    own->setAutoCommit(true);
+    own->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "1");
+    Corvane_Statement* const text = own->createStatement();
+    for (const std::string& sql :
+         {"CREATE" + KEYPAIR + "ALICE ALGORITHM 'RSA-OAEP-2048'", "CREATE" + KEYPAIR + "BOB ALGORITHM 'RSA-OAEP-2048'",
+          "CREATE CLIENTSIDE ENCRYPTION COLUMN KEY S.K ALGORITHM 'AES-256-CBC' ENCRYPTED WITH KEYPAIR ALICE"s, GRANT}) {
+        EXPECT_EQ(outcome(text->execute(sql.c_str()), text), "") << sql;
+    }
+    environment.releaseConnection(own);
 }
 
 TEST_F(KeyChangesTest, ANewColumnKeyLeavesTheOpenTransactionOpen) {
