@@ -4,11 +4,11 @@
 
 #include "Interfaces/Corvane/impl/connection/AnchorSearch.hpp"
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
 #include "Interfaces/Corvane/impl/connection/UserKey.hpp"
 #include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
 #include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
+#include "Interfaces/Corvane/impl/settings/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
@@ -129,7 +129,8 @@ Corvane_Retcode Connection::prepareForConnect(const ConnectArguments& arguments,
     }
     const bool isRefused =
         !arguments.isReconnect && (isMalformed(arguments.userName, arguments.userNameLength, arguments.encoding) ||
-                                   isMalformed(arguments.password, arguments.passwordLength, arguments.encoding));
+                                   isMalformed(arguments.password, arguments.passwordLength, arguments.encoding) ||
+                                   isAnyMalformed(arguments.properties));
     if (!startOver(arguments.properties, arguments.isReconnect)) {
         return call.returns(CORVANE_NOT_OK);
     }

@@ -280,6 +280,24 @@ TEST_F(ConnectTest, TakesNoPartOfAMalformedNameOrPassword) {
     EXPECT_EQ(server.journal().logons(), 0U);
 }
 
+TEST_F(ConnectTest, TakesNoPartOfAMalformedNameOfAProxyOrKeyStore) {
+    using enum Corvane_StringEncodingType::Encoding;
+    for (const char* const key :
+         {"proxyHostName", "PROXY_USERID", "proxy_password", "proxyTvwAccount", "proxyRegion", "cseKeyStoreFileName"}) {
+        const auto connectWith = [&](const char* value, Corvane_StringEncodingType::Encoding encoding) {
+            ConnectProperties properties(connection.getAllocator());
+            properties.setProperty(key, "\xFF", UTF8, false, true);
+            properties.setProperty(key, value, encoding, false, true);
+            connection.connect(server.address().c_str(), CORVANE_NTS, "DEMO", 4, "Secret1", 7, Ascii, properties, false,
+                               nullptr);
+            return errorOf(connection);
+        };
+        EXPECT_EQ(connectWith("a\xFF", UTF8), "-10408 Character conversion failed") << key;
+        EXPECT_EQ(connectWith("", UTF8), "no error") << key;
+    }
+    EXPECT_EQ(server.journal().logons(), 6U);
+}
+
 TEST_F(ConnectTest, OffersOnlyTheAllowedMethods) {
     EXPECT_EQ(connect({{"authenticationMethods", "pbkdf2"}}), CORVANE_NOT_OK);
     EXPECT_TRUE(server.journal().hasReceived(kScramPbkdf2Sha256));

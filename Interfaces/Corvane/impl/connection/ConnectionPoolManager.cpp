@@ -3,8 +3,8 @@
 #include <cstdio>
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
-#include "Interfaces/Corvane/impl/connection/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
+#include "Interfaces/Corvane/impl/settings/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceEvent.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "interfaces-common/PropertyText.hpp"

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "BasisClient/StringUtil.hpp"
+#include "Interfaces/Corvane/impl/settings/MalformedText.hpp"
 #include "interfaces-common/PropertyText.hpp"
 #include "protocol/Numbers.hpp"
 #include "zemt/ext/ascii.hpp"
@@ -49,6 +50,17 @@ constexpr struct {
 
 bool isNullOrEmpty(const char* key) noexcept {
     return key == nullptr || *key == '\0';
+}
+
+/// Null for a property of which a part may be used.
+const char* malformedMarkOf(const char* key) noexcept {
+    const char* const original = ConnectProperties::findOriginalKeyFromAlias(key);
+    for (const WholeProperty& each : WHOLE_PROPERTIES) {
+        if (key != nullptr && BasisClient::strcasecmp(original != nullptr ? original : key, each.key) == 0) {
+            return each.malformedMark;
+        }
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -97,10 +109,14 @@ void ConnectProperties::setProperty(const char* key, const char* value, long lon
     if (value != nullptr) {
         text.set(value, length, encoding);
     }
+    const char* const mark = raw ? nullptr : malformedMarkOf(key);
     if (eraseIfEmpty && text.isEmpty()) {
         erase(key);
     } else {
         setProperty(key, text, raw);
+    }
+    if (mark != nullptr) {
+        isMalformed(value, length, encoding) ? put(mark, "1") : erase(mark);
     }
 }
 
@@ -165,6 +181,9 @@ bool ConnectProperties::containsProperty(const char* key, bool raw) const {
 }
 
 void ConnectProperties::erase(const char* key) {
+    if (const char* const mark = malformedMarkOf(key)) {
+        m_entries.erase(storedKey(mark, false));
+    }
     if (isNullOrEmpty(key) || m_entries.erase(storedKey(key, false)) != 0) {
         return;
     }
