@@ -128,7 +128,12 @@ bool storeNumber(Parameter& parameter, std::optional<double> number) {
     }
     switch (parameter.type) {
     case A_DOUBLE: setParamValue(parameter, *number); return true;
-    case A_FLOAT: setParamValue(parameter, static_cast<float>(*number)); return true;
+    case A_FLOAT:
+        if (std::isfinite(*number) && std::fabs(*number) > std::numeric_limits<float>::max()) {
+            return false;
+        }
+        setParamValue(parameter, static_cast<float>(*number));
+        return true;
     case A_VAL64: return storeWhole<std::int64_t>(parameter, *number);
     case A_UVAL64: return storeWhole<std::uint64_t>(parameter, *number);
     case A_VAL32: return storeWhole<std::int32_t>(parameter, *number);

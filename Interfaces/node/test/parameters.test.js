@@ -95,6 +95,7 @@ test('with server types a value is converted unchanged or refused', (t) => {
         ['TINYINT', -1, REFUSED],
         ['BOOLEAN', true, '1'],
         ['FLOAT4', 0.5, '0.5'],
+        ['FLOAT4', 1e300, REFUSED],
         ['DOUBLE', '2.5e1', '25.0'],
         ['DOUBLE', '1e999', REFUSED],
         ['BIGINT', 2 ** 63, '9223372036854775807'],
