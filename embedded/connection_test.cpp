@@ -224,10 +224,11 @@ TEST_F(SharedFile, DisconnectRollsBackAndUnlocksThoughStatementsAreLeft) {
 }
 
 TEST_F(SharedFile, AFailedFetchKeepsNoLock) {
-    writer.must("INSERT INTO t VALUES ('no number'), (2)");
-    const Prepared query(reader, "SELECT n FROM t");
+    writer.must("CREATE TABLE u (text, n INTEGER AS (text))");
+    writer.must("INSERT INTO u VALUES ('no number'), (2)");
+    const Prepared query(reader, "SELECT n FROM u");
     ASSERT_EQ(query.run(), failure(NotConvertible));
-    writer.must("DELETE FROM t");
+    writer.must("DELETE FROM u");
 }
 
 TEST_F(SharedFile, ACommitThatFailsIsReported) {

@@ -59,6 +59,10 @@ std::vector<int> findStatements(const Tokens& tokens) {
 
 }  // namespace
 
+bool changesRows(FunctionCode code) {
+    return code == FunctionCode::Insert || code == FunctionCode::Update || code == FunctionCode::Delete;
+}
+
 Program compileProgram(Session& session, const char* sql) {
     const Tokens tokens(sql);
     if (auto procedure = session.testAids().compileCall(tokens)) {
@@ -80,9 +84,10 @@ Program compileProgram(Session& session, const char* sql) {
     std::vector<ColumnUse> uses;
     Program program;
     program.functionCode = functionCodeAt(tokens, starts.front());
+    const bool needsUses = hasParameters || changesRows(program.functionCode);
     for (const int start : starts) {
         const bool first = start == starts.front();
-        Compiled step = session.compile(sql, first && hasParameters ? &uses : nullptr);
+        Compiled step = session.compile(sql, first && needsUses ? &uses : nullptr);
         if (step == nullptr || (starts.size() > 1 && sqlite3_stmt_readonly(step.get()) == 0) ||
             (!first && sqlite3_bind_parameter_count(step.get()) > 0)) {
             refuseSequence();
@@ -92,7 +97,11 @@ Program compileProgram(Session& session, const char* sql) {
     if (std::ranges::any_of(tokens, [sql](const Token& token) { return token.text.data() >= sql && !token.is(";"); })) {
         refuseSequence();
     }
-    program.parameters = describeParameters(session, program.steps.front().get(), tokens, uses);
+    DescribedParameters described = describeParameters(session, program.steps.front().get(), tokens, uses);
+    program.parameters = std::move(described.parameters);
+    if (changesRows(program.functionCode)) {
+        program.checkedTables = findTablesToCheck(session, tokens, uses, described.columnsStoredIn);
+    }
     return program;
 }
 

@@ -5,6 +5,7 @@
 
 #include "embedded/parameter_types.hpp"
 #include "embedded/session.hpp"
+#include "embedded/stored_values.hpp"
 
 namespace embedded {
 
@@ -26,7 +27,10 @@ struct Program {
     /// holds the output values.
     std::vector<Compiled> steps;
     std::vector<ParameterDescription> parameters;
+    CheckedTables checkedTables;  ///< For `StoredValuesCheck`.
 };
+
+bool changesRows(FunctionCode code);
 
 /// Throws for any other sequence of statements, so that none is skipped silently or smuggled in.
 Program compileProgram(Session& session, const char* sql);

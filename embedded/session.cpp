@@ -123,6 +123,7 @@ void Session::close() {
     }
     testAids_.uninstall();
     noteSchemaChange();
+    ownStatements_.clear();
     database_.reset();
     readThrough_.clear();
     number_ = 0;
@@ -205,8 +206,15 @@ bool Session::refreshSchema() {
     return schemaChanges_ != before;
 }
 
-void Session::run(const char* sql) {
-    step(compile(sql).get());
+void Session::run(std::string_view sql) {
+    auto own = std::ranges::find(ownStatements_, sql, [](const auto& entry) { return std::string_view(entry.first); });
+    if (own == ownStatements_.end()) {
+        std::string text(sql);
+        const char* start = text.c_str();
+        Compiled compiled = compile(start);
+        own = ownStatements_.emplace(own, std::move(text), std::move(compiled));
+    }
+    step(own->second.get());
 }
 
 std::vector<std::string> Session::readTexts(const std::string& query, int column) {
@@ -244,7 +252,7 @@ void Session::finishStepping(sqlite3_stmt* statement, int result, bool wasInTran
     }
     Error error = explain(result);
     // After some failures, a cancelled write among them, SQLite gives up more than the statement.
-    if (wasInTransaction && !inTransaction()) {
+    if (wasInTransaction && !inTransaction() && !transactionIsOwn_) {
         noteSchemaChange();
         error.text += "; the transaction was rolled back";
     }
@@ -309,8 +317,9 @@ int Session::onAccess(void* self, int action, const char* table, const char* col
         }
     }
     try {
-        if (session.uses_ != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
-            session.uses_->push_back({schema, table, column, action == SQLITE_UPDATE});
+        const bool writes = action == SQLITE_INSERT || action == SQLITE_UPDATE;
+        if (session.uses_ != nullptr && (writes || action == SQLITE_READ) && schema != nullptr) {
+            session.uses_->push_back({schema, table, column != nullptr ? column : "", writes});
         }
         if (action == SQLITE_READ && through != nullptr && !session.readThrough_.contains(through)) {
             session.readThrough_.emplace(through);

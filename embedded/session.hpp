@@ -17,6 +17,7 @@
 #include "embedded/connect_text.hpp"
 #include "embedded/error.hpp"
 #include "embedded/sql/parameter_columns.hpp"
+#include "embedded/stored_tables.hpp"
 #include "embedded/test_aids.hpp"
 
 namespace embedded {
@@ -115,6 +116,8 @@ public:
     void rollback();
     void setAutocommit(bool on);
     bool inTransaction() const { return sqlite3_get_autocommit(database()) == 0; }
+    /// Whether the open transaction serves a single call of a user who hasn't begun any, and so shouldn't hear of it.
+    void setTransactionIsOwn(bool isOwn) { transactionIsOwn_ = isOwn; }
     /// With auto-commit off, makes sure that a transaction is open.
     void beginIfManual();
 
@@ -130,9 +133,10 @@ public:
     /// A statement was given up before it ran, perhaps because its parameters were described by an old schema.
     void distrustSchema() { distrustsSchema_ = true; }
     bool distrustsSchema() const { return distrustsSchema_; }
+    StoredTables& storedTables() { return storedTables_; }
 
-    /// Runs one of the library's own statements.
-    void run(const char* sql);
+    /// Runs one of the library's own statements, which it keeps compiled.
+    void run(std::string_view sql);
     /// Runs one of the library's own queries, and returns the texts in the column with this index.
     std::vector<std::string> readTexts(const std::string& query, int column);
     /// The SQL of the views of this name, in all schemas. It costs nothing for a name that no compiled statement has
@@ -192,6 +196,7 @@ private:
     std::vector<Property> properties_;
     std::int64_t number_ = 0;
     bool autocommit_ = true;
+    bool transactionIsOwn_ = false;
     bool countsRows_ = false;
     std::optional<Error> error_;
 
@@ -206,6 +211,8 @@ private:
     bool schemaHasChanged_ = false;  ///< For the guarded statement.
     std::uint64_t schemaChanges_ = 0;
     bool distrustsSchema_ = false;
+    StoredTables storedTables_;
+    std::vector<std::pair<std::string, Compiled>> ownStatements_;
     /// The views, triggers and WITH tables through which statements have read a column, spelled as they were there.
     std::set<std::string, std::less<>> readThrough_;
 

@@ -19,6 +19,9 @@ struct SqlType {
     bool rounds = true;  ///< Whether a decimal is delivered without the places beyond `scale`.
 
     bool operator==(const SqlType&) const = default;
+
+    /// Whether its values are texts or bytes, which can be read whatever their length.
+    bool holdsBytes() const { return data == A_BINARY || (data == A_STRING && native != NATIVE_DECIMAL); }
 };
 
 /// The type that a declaration such as "DECIMAL(10, 2)" stands for. SQLite takes any words there, so it may be none.

@@ -34,6 +34,8 @@ void allOrNothing(Session& session, Work work) {
     const bool nested = session.inTransaction();
     const Bracket& bracket = nested ? Savepoint : OwnTransaction;
     session.run(bracket.begin);
+    session.setTransactionIsOwn(!nested);
+    const AtScopeEnd forget([&session] { session.setTransactionIsOwn(false); });
     try {
         work();
         session.run(bracket.keep);
@@ -46,10 +48,6 @@ void allOrNothing(Session& session, Work work) {
         }
         throw;
     }
-}
-
-bool changesRows(FunctionCode code) {
-    return code == FunctionCode::Insert || code == FunctionCode::Update || code == FunctionCode::Delete;
 }
 
 }  // namespace
@@ -73,6 +71,7 @@ Statement::Statement(Session& session, const char* sql, Program program)
       schemaChanges_(session.schemaChanges()),
       functionCode_(program.functionCode),
       steps_(std::move(program.steps)),
+      checkedTables_(std::move(program.checkedTables)),
       parameters_(std::move(program.parameters)),
       cursor_(session) {
     rewind();
@@ -162,6 +161,7 @@ void Statement::compileAgain() {
     cursor_.close();
     cursor_.describe(nullptr);
     steps_ = std::move(program.steps);
+    checkedTables_ = std::move(program.checkedTables);
     parameters_.describeAgain(std::move(program.parameters));
     schemaChanges_ = session_.schemaChanges();
     rewind();
@@ -198,10 +198,19 @@ void Statement::run() {
     if (functionCode_ == FunctionCode::Call) {
         call();
     } else {
-        if (functionCode_ == FunctionCode::Definition) {
+        // A rollback may take back what the transaction has defined.
+        if (functionCode_ == FunctionCode::Definition ||
+            (functionCode_ == FunctionCode::Transaction && Tokens(sql_)[0].is("ROLLBACK"))) {
             session_.noteSchemaChange();
         }
-        const std::int64_t rows = batchSize_ > 1 ? writeBatch() : writeRow(0);
+        std::int64_t rows = 0;
+        if (batchSize_ > 1) {
+            rows = writeBatch();
+        } else if (checkedTables_.empty()) {
+            rows = writeRow(0);
+        } else {
+            allOrNothing(session_, [&] { rows = writeRow(0); });
+        }
         affectedRows_ =
             static_cast<std::int32_t>(std::min<std::int64_t>(rows, std::numeric_limits<std::int32_t>::max()));
     }
@@ -215,7 +224,11 @@ void Statement::query() {
         return;
     }
     try {
-        allOrNothing(session_, [this] { cursor_.open(firstStep()); });
+        allOrNothing(session_, [this] {
+            StoredValuesCheck check(session_, checkedTables_, parameters_.count() > 0);
+            cursor_.open(firstStep());
+            check.finish();
+        });
     } catch (...) {
         cursor_.close();
         throw;
@@ -231,9 +244,11 @@ void Statement::call() {
 
 std::int64_t Statement::writeRow(std::size_t row) {
     parameters_.pass(session_, firstStep(), row, /*copy=*/false);
+    StoredValuesCheck check(session_, checkedTables_, parameters_.count() > 0);
     while (session_.step(firstStep())) {
         // Some pragmas do their work in several steps although they have no columns.
     }
+    check.finish();
     // After any other statement SQLite still reports the count of the last of these.
     return changesRows(functionCode_) ? sqlite3_changes64(sqlite3_db_handle(firstStep())) : 0;
 }

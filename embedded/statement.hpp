@@ -64,6 +64,7 @@ private:
     std::uint64_t schemaChanges_;  ///< As the session counted them when this was compiled.
     const FunctionCode functionCode_;
     std::vector<Compiled> steps_;
+    CheckedTables checkedTables_;
     std::size_t currentStep_ = 0;
     Parameters parameters_;
     Cursor cursor_;

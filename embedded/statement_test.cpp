@@ -82,6 +82,8 @@ TEST_F(Statements, GivesParametersTheTypesOfTheirColumns) {
         {"UPDATE t SET data = ?, name = upper(?) WHERE ID >= ?", {528, 448, 496}},
         {"UPDATE t SET name = 'a', (data, id) = (?, ?) WHERE (data, id) = (?, 1)", {528, 496, 448}},
         {"UPDATE t SET name = (id, data) = (?, ?), (name, data) = (SELECT 1, ?)", {448, 448, 448}},
+        {"UPDATE t SET id = 1, data = ? IN (?, 'a') WHERE data = ?", {448, 448, 528}},
+        {"INSERT INTO t VALUES (:a, :b, :a), (:b, 'a', :c)", {448, 448, 528}},
         {"SELECT ?, '?' FROM t, \"u\"\"\" WHERE t.id = ?3 AND \"u\"\"\".id <> ?2 AND [a b] < ?", {448, 608, 496, 480}},
         {"SELECT #x FROM t WHERE data = ? AND id IN (:a, :a)", {448, 528, 496}},
     };
@@ -171,6 +173,7 @@ TEST_F(Statements, StoresAValueOnlyIfItsColumnCanDeliverIt) {
         {"NCHAR(3)", "äö€", "äö€"},
         {"NCHAR(3)", "abcd", failure(TooLong)},
         {"DATE", "2024-02-29", "2024-02-29"},
+        {"TIME", "083000", failure(NotConvertible)},  // SQLite would store 83000.
         {"VARBINARY(2)", Bytes{"\0\xFF"s}, "\0\xFF"s},
         {"VARBINARY(2)", "äö", failure(TooLong)},
         {"BLOB", Bytes{}, ""},
@@ -194,6 +197,58 @@ TEST_F(Statements, ChecksAnAssignedValueButNotAComparedOne) {
     EXPECT_EQ(client.run("UPDATE t SET name = ?", {"too long"}), failure(TooLong));
     EXPECT_EQ(client.run("UPDATE t SET (id, name) = (?, ?)", {1e10, "a"}), failure(OutOfRange));
     EXPECT_EQ(client.run("SELECT id FROM t WHERE id < ?", {1e10}), "1");
+}
+
+TEST_F(Statements, ChecksWhateverAStatementStores) {
+    client.must("CREATE TABLE u (n TINYINT, flag BOOLEAN DEFAULT 'no', s VARCHAR(3), b VARBINARY(3))");
+    client.must("CREATE TRIGGER g AFTER INSERT ON t BEGIN INSERT INTO u (n, flag) VALUES (new.id, 0); END");
+    client.must("INSERT INTO u VALUES (1, 1, 'a', x'00')");
+    const struct {
+        const char* sql;
+        std::vector<Argument> values;
+        std::string outcome;
+    } cases[] = {
+        {"INSERT INTO u (n, flag) VALUES ((?), 0)", {300.0}, failure(OutOfRange)},
+        {"INSERT INTO u (n, flag) SELECT coalesce(?, 1), 0", {"x"}, failure(NotConvertible)},
+        {"INSERT INTO u (s, n, flag) VALUES (?1, ?1, 0)", {300.0}, failure(OutOfRange)},
+        {"INSERT INTO u (n, flag) VALUES (2, 0), (300, 0)", {}, failure(OutOfRange)},
+        {"INSERT INTO u (n, flag) VALUES (2, 0), (300, 0) RETURNING flag", {}, failure(OutOfRange)},
+        {"INSERT INTO u (n) VALUES (?)", {2.0}, failure(NotConvertible)},
+        {"INSERT INTO t (id) VALUES (?)", {300.0}, failure(OutOfRange)},
+        {"UPDATE u SET n = n / 2.0", {}, failure(NotConvertible)},
+        {"UPDATE u SET s = s || ?", {"bcd"}, failure(TooLong)},
+        {"UPDATE u SET b = (?)", {"007"}, failure(NotConvertible)},  // SQLite would store 7.
+        {"UPDATE u SET s = 'longer'", {}, ""},                       // Dumps of old files may hold such literals.
+        {"UPDATE u SET n = ? + 254, flag = 1 > ?", {1.0, 2.0}, ""},
+    };
+    for (const bool autocommit : {true, false}) {
+        vexel_set_autocommit(client, autocommit);
+        client.must("UPDATE u SET n = 1, flag = 1, s = 'a'");
+        for (const auto& [sql, values, outcome] : cases) {
+            EXPECT_EQ(client.run(sql, values), outcome) << sql;
+        }
+        EXPECT_EQ(client.run("SELECT n, flag, s FROM u"), "255,0,longer");
+        EXPECT_EQ(client.run("SELECT * FROM t"), "");
+    }
+}
+
+TEST_F(Statements, ChangesARowInWhichAnotherProgramHasLeftAMisfit) {
+    client.must("CREATE TABLE u (n INTEGER, s)");
+    client.must("INSERT INTO u VALUES (300, 'a')");
+    client.must("PRAGMA writable_schema = ON");
+    client.must("UPDATE sqlite_schema SET sql = replace(sql, 'INTEGER', 'TINYINT')");
+    client.must("PRAGMA writable_schema = RESET");
+    EXPECT_EQ(client.run("UPDATE u SET s = upper(s)"), "");
+    EXPECT_EQ(client.run("UPDATE u SET n = n + 1"), failure(OutOfRange));
+    EXPECT_EQ(client.run("SELECT s FROM u"), "A");
+}
+
+TEST_F(Statements, ATypeThatWasRolledBackNoLongerHolds) {
+    for (const char* sql : {"CREATE TABLE u (n TINYINT)", "BEGIN", "DROP TABLE u", "CREATE TABLE u (n INTEGER)",
+                            "INSERT INTO u VALUES (300)", "ROLLBACK"}) {
+        client.must(sql);
+    }
+    EXPECT_EQ(client.run("INSERT INTO u VALUES (301)"), failure(OutOfRange));
 }
 
 TEST_F(Statements, NeedsEveryInputAgainForEachExecution) {
@@ -369,8 +424,9 @@ TEST_F(Statements, FetchesRowSetsIntoBoundColumns) {
 }
 
 TEST_F(Statements, DeliversTheRowsBeforeAFailureFirst) {
-    client.must("INSERT INTO t (id) VALUES (1), (2), (2147483648), (2147483649)");
-    const Prepared query(client, "SELECT id FROM t");
+    client.must("CREATE TABLE u (n, id INT4 AS (n))");
+    client.must("INSERT INTO u VALUES (1), (2), (2147483648), (2147483649)");
+    const Prepared query(client, "SELECT id FROM u");
     Slots ids(A_VAL32, 4, 10);
     query.bindColumn(0, ids);
     vexel_set_rowset_size(query, 10);

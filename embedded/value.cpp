@@ -69,22 +69,31 @@ bool parseWhole(std::string_view text, Number& number) {
     return error == std::errc() && end == text.data() + text.size();
 }
 
+/// The integer or real that a text is, apart from blanks around it; else NULL.
+Value parseNumber(std::string_view text) {
+    text = trimBlanks(text);
+    if (text.starts_with('+') && !text.starts_with("+-")) {
+        text.remove_prefix(1);
+    }
+    if (std::int64_t integer = 0; parseWhole(text, integer)) {
+        return Value::ofInteger(integer);
+    }
+    if (double real = 0; parseWhole(text, real) && std::isfinite(real)) {
+        return Value::ofReal(real);
+    }
+    return {};
+}
+
 /// An integer or a real. A text must be a number and nothing else.
 Value toNumber(const Value& value) {
     if (!value.hasBytes()) {
         return value;
     }
-    std::string_view text = trimBlanks(value.bytes);
-    if (text.starts_with('+') && !text.starts_with("+-")) {
-        text.remove_prefix(1);
+    const Value number = value.kind == Kind::Text ? parseNumber(value.bytes) : Value();
+    if (number.isNull()) {
+        throwNotConvertible("a number");
     }
-    if (std::int64_t integer = 0; value.kind == Kind::Text && parseWhole(text, integer)) {
-        return Value::ofInteger(integer);
-    }
-    if (double real = 0; value.kind == Kind::Text && parseWhole(text, real) && std::isfinite(real)) {
-        return Value::ofReal(real);
-    }
-    throwNotConvertible("a number");
+    return number;
 }
 
 template <class... Format>
@@ -179,6 +188,14 @@ Value withoutBooleanWords(const Value& value) {
     return value;
 }
 
+/// SQLite makes a number of any text that looks like one before it reaches a column for dates or times.
+void checkStaysText(std::string_view text) {
+    std::string number;
+    if (const Value read = parseNumber(text); !read.isNull() && detail::formatNumber(read, {}, number) != text) {
+        throwNotConvertible("a date or time");
+    }
+}
+
 std::size_t countCharacters(std::string_view utf8) {
     return std::ranges::count_if(utf8, [](char c) { return (static_cast<unsigned char>(c) & 0xC0) != 0x80; });
 }
@@ -256,8 +273,21 @@ Value convertForColumn(const Value& value, const SqlType& type, std::string& scr
         }
         return Value::ofInteger(truth);
     }
+    case NATIVE_DATE:
+    case NATIVE_TIME:
+    case NATIVE_TIMESTAMP: checkStaysText(value.bytes); [[fallthrough]];
     default: return convertToBytes(value, type, scratch);
     }
+}
+
+void checkStored(const Value& value, const SqlType& type, std::string& scratch) {
+    if (type.native == NATIVE_BOOLEAN && value.hasBytes()) {
+        throwNotConvertible("a boolean");
+    }
+    if (type.native == NATIVE_BINARY && !value.isNull() && !value.hasBytes()) {
+        throwNotConvertible("binary");  // It may have been a text: SQLite makes a number of '007' for such a column.
+    }
+    convertForColumn(value, type, scratch);
 }
 
 Value convertForComparison(const Value& value, const SqlType& type) {

@@ -29,6 +29,7 @@ struct Value {
     static Value ofText(std::string_view text) { return {.kind = Kind::Text, .bytes = text}; }
     static Value ofBlob(std::string_view blob) { return {.kind = Kind::Blob, .bytes = blob}; }
 
+    bool operator==(const Value&) const = default;
     bool isNull() const { return kind == Kind::Null; }
     bool hasBytes() const { return kind == Kind::Text || kind == Kind::Blob; }
 
@@ -66,6 +67,9 @@ Value readRecord(const dqapi_data_value& record, std::size_t row);
 /// The result may point into `scratch`.
 Value convertForColumn(const Value& value, const SqlType& type, std::string& scratch);
 
+/// Throws when a column of this type couldn't deliver the value, which SQLite is about to store in this form.
+void checkStored(const Value& value, const SqlType& type, std::string& scratch);
+
 /// The value in the form that compares equal to what `convertForColumn` stores. Any value may be compared.
 Value convertForComparison(const Value& value, const SqlType& type);
 
@@ -102,24 +106,27 @@ std::size_t put(char* slot, Number number) {
 
 }  // namespace detail
 
-/// Column `index` of the row that `statement` is on. Reading by storage class makes SQLite convert nothing, so the
-/// bytes stay where they are until the statement leaves the row.
-inline Value readColumn(sqlite3_stmt* statement, int index) {
-    sqlite3_value* column = sqlite3_column_value(statement, index);
-    const auto view = [column](const void* data) {
-        const auto size = static_cast<std::size_t>(sqlite3_value_bytes(column));
+/// Reading by storage class makes SQLite convert nothing, so the bytes stay where they are.
+inline Value readValue(sqlite3_value* source) {
+    const auto view = [source](const void* data) {
+        const auto size = static_cast<std::size_t>(sqlite3_value_bytes(source));
         if (data == nullptr && size > 0) {
             detail::throwOutOfMemory();
         }
         return std::string_view(data != nullptr ? static_cast<const char*>(data) : "", size);
     };
-    switch (sqlite3_value_type(column)) {
-    case SQLITE_INTEGER: return Value::ofInteger(sqlite3_value_int64(column));
-    case SQLITE_FLOAT: return Value::ofReal(sqlite3_value_double(column));
-    case SQLITE_TEXT: return Value::ofText(view(sqlite3_value_text(column)));
-    case SQLITE_BLOB: return Value::ofBlob(view(sqlite3_value_blob(column)));
+    switch (sqlite3_value_type(source)) {
+    case SQLITE_INTEGER: return Value::ofInteger(sqlite3_value_int64(source));
+    case SQLITE_FLOAT: return Value::ofReal(sqlite3_value_double(source));
+    case SQLITE_TEXT: return Value::ofText(view(sqlite3_value_text(source)));
+    case SQLITE_BLOB: return Value::ofBlob(view(sqlite3_value_blob(source)));
     default: return {};
     }
+}
+
+/// Column `index` of the row that `statement` is on, valid until the statement leaves the row.
+inline Value readColumn(sqlite3_stmt* statement, int index) {
+    return readValue(sqlite3_column_value(statement, index));
 }
 
 /// A value of a column of this type as text or bytes. The result may point into `scratch`.

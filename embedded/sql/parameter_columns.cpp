@@ -120,8 +120,10 @@ private:
 
     /// The rule `column <operator> ?`.
     void addFollower(int i, bool inSetClause) {
-        const bool assigned = inSetClause && tokens_[i].depth == 0 && tokens_[i - 3].isOneOf("SET", ",") &&
-                              (tokens_[i + 1].is(",") || endsSetClause(tokens_[i + 1]));
+        const bool assigned = inSetClause && tokens_[i].depth == 0 && tokens_[i - 3].isOneOf("SET", ",");
+        if (assigned && !tokens_[i + 1].is(",") && !endsSetClause(tokens_[i + 1])) {
+            return;  // It only begins the expression whose result goes into the column.
+        }
         const bool compared = isComparison(tokens_[i - 1]) && endsLoneColumn(i - 2) && !bindsTighter(tokens_[i + 1]);
         add(i, i - 2, assigned ? Relation::Stored : compared ? Relation::Compared : Relation::Operand, true);
     }

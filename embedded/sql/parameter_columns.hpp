@@ -13,7 +13,7 @@ namespace embedded {
 struct ColumnUse {
     std::string schema;
     std::string table;
-    std::string column;
+    std::string column;  ///< Empty where the statement inserts rows.
     bool updated;
 };
 

@@ -100,7 +100,7 @@ testBothWays('refuses to nest under the name __proto__', async (t, run) => {
 
 testBothWays('gives an error instead of a part of a result', async (t, run) => {
     const connection = connect(t);
-    connection.exec('CREATE TABLE t (n INT4, s VARCHAR(2))');
+    connection.exec('CREATE TABLE t (i INTEGER, s VARCHAR(2), n INT4 AS (i))');
     connection.exec("INSERT INTO t VALUES (1, 'a'), (4294967296, 'more than nine bytes')");
     await assert.rejects(run(connection, 'exec', 'SELECT n FROM t'), { code: -10012 });
 

@@ -10,7 +10,7 @@ const { connect, call, testBothWays, addonError, callCount, failNext } = require
 function open(t, properties, texts) {
     const connection = connect(t, properties);
     connection.exec('CREATE TABLE t (n INT4, text VARCHAR(500))');
-    // As literals: SQLite stores them whether or not they suit the column.
+    // As literals, which may be longer than the column says.
     const literal = (text) => (text === null ? 'NULL' : `'${text}'`);
     connection.exec(`INSERT INTO t VALUES ${texts.map((text, n) => `(${n}, ${literal(text)})`)}`);
     const statement = connection.prepare('SELECT * FROM t');
@@ -74,10 +74,10 @@ test('does not fetch again once it has seen the end', (t) => {
 });
 
 testBothWays('keeps the error of a fetch until the cursor gets there', async (t, run) => {
-    const { connection, statement, rs: unused } = open(t, {}, shortTexts(6));
-    unused.close();
-    connection.exec('UPDATE t SET n = 4294967296 WHERE n = 4');
-    const rs = statement.execQuery();
+    const connection = connect(t);
+    connection.exec('CREATE TABLE t (i INTEGER, n INT4 AS (i))');
+    connection.exec('INSERT INTO t VALUES (0), (1), (2), (3), (4294967296), (5)');
+    const rs = connection.prepare('SELECT n FROM t').execQuery();
     for (let n = 0; n < 4; n++) {
         assert.equal(await run(rs, 'next'), true);
         assert.equal(await run(rs, 'getValue', 0), n);

@@ -158,7 +158,7 @@ class Client {
     }
 
     setUp(connection) {
-        const [error, rows] = attempt(() => connection.exec('SELECT sql FROM sqlite_stmt WHERE NOT busy'));
+        const [error, rows] = attempt(() => connection.exec('SELECT sql FROM sqlite_stmt WHERE NOT busy AND (ncol > 0 OR NOT ro)'));
         assert.deepEqual(error?.code === INJECTED ? [] : rows, [], 'a session comes without statements');
         perform(connection, 'exec', ['CREATE TABLE IF NOT EXISTS log (n INTEGER, body BLOB)']);
     }

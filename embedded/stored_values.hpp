@@ -1,0 +1,44 @@
+// The check of what a statement stores, at the one place that no value can avoid: before SQLite changes a row, it shows
+// the new values. A parameter that goes into its column as it is has been converted and checked before. This is for all
+// else: expressions, literals, the values of other tables, defaults, and what triggers write.
+#pragma once
+
+#include "embedded/session.hpp"
+#include "embedded/sql/sql_tokens.hpp"
+
+namespace embedded {
+
+using CheckedTables = std::vector<std::shared_ptr<const StoredTable>>;
+
+/// The tables that the compiled statement writes with these `uses`; none when it stores only parameters that fit.
+/// `columnsStoredIn` names a column for each place where it stores such a parameter.
+CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const std::vector<ColumnUse>& uses,
+                                const std::vector<std::string>& columnsStoredIn);
+
+/// Checks all that the session writes into these tables as long as it exists.
+class StoredValuesCheck {
+public:
+    /// Without `checksLengths` a text may be longer than its column says: a dump, which has no parameters, has to bring
+    /// back whatever a file held.
+    StoredValuesCheck(const Session& session, const CheckedTables& tables, bool checksLengths);
+    ~StoredValuesCheck();
+    StoredValuesCheck(const StoredValuesCheck&) = delete;
+    StoredValuesCheck& operator=(const StoredValuesCheck&) = delete;
+
+    /// Throws if a value didn't fit its column. The caller has to undo what was written.
+    void finish();
+
+private:
+    static void onChange(void* self, sqlite3* database, int operation, const char* schema, const char* table,
+                         sqlite3_int64 oldRow, sqlite3_int64 newRow);
+    void checkRow(sqlite3* database, int operation, const StoredTable& table);
+
+    sqlite3* const database_;
+    const CheckedTables& tables_;
+    const bool checksLengths_;
+    void* outer_ = nullptr;  ///< The check of a statement that is running, when a callback runs another.
+    std::optional<Error> misfit_;
+    std::string scratch_;
+};
+
+}  // namespace embedded
