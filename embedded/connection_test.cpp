@@ -191,6 +191,15 @@ protected:
     const Client reader{text};
 };
 
+TEST(Connect, TakesStatementsAtTheirWord) {
+    const Client client;
+    client.must("CREATE TABLE t (id INTEGER PRIMARY KEY)");
+    client.must("CREATE TABLE u (id INTEGER REFERENCES t)");
+    EXPECT_NE(client.run("INSERT INTO u VALUES (1)"), "");
+    EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
+    EXPECT_EQ(vexel_prepare(client, "CREATE INDEX i ON t (\"misspelt\")"), nullptr);
+}
+
 TEST_F(SharedFile, TransactionsFollowTheAutocommitMode) {
     EXPECT_TRUE(vexel_commit(writer));
     writer.must("INSERT INTO t VALUES (1)");

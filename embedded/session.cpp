@@ -49,6 +49,14 @@ std::string plainFileName(std::string_view name) {
     return (name.starts_with("file:") ? "./" : "") + std::string(name);
 }
 
+/// SQLite has kept two old faults for old programs: a misspelt name in double quotes is a text, so that a condition
+/// with it holds for every row or for none, and foreign keys aren't enforced.
+void makeStrict(sqlite3* database) {
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+}
+
 const char* sqlstateOf(int primaryCode) {
     switch (primaryCode) {
     case SQLITE_ERROR: return "42000";
@@ -99,6 +107,7 @@ void Session::open() {
     sqlite3_progress_handler(handle, StepsBetweenChecks, onProgress, this);
     sqlite3_busy_handler(handle, onBusy, this);
     sqlite3_set_authorizer(handle, onAccess, this);
+    makeStrict(handle);
 
     const std::int64_t number = ++lastSessionNumber;
     if (TestAids::requested()) {
