@@ -35,6 +35,11 @@ bool endsTransaction(TransactionAction action) noexcept {
     return action != TransactionAction::TA_READTRANS && action != TransactionAction::TA_WRITETRANS;
 }
 
+/// Whether the request only makes ready for others. It has written nothing, also in a transaction that writes.
+bool isPreparation(MessageTypeEnum type) noexcept {
+    return type == MessageTypeEnum::PREPARE || type == MessageTypeEnum::XA_START || type == MessageTypeEnum::XA_JOIN;
+}
+
 bool storesRows(Protocol::FunctionCodeEnum code) noexcept {
     using Code = Protocol::FunctionCodeEnum;
     return code == Code::DDL || code == Code::INSERT || code == Code::UPDATE || code == Code::DELETE ||
@@ -188,7 +193,7 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
         result != CORVANE_OK) {
         return result;
     }
-    if (transaction.isTransactionParticipant(id)) {
+    if (transaction.isTransactionParticipant(id) && !isPreparation(messageType)) {
         m_connection.m_writes.onAnswered(m_connection.stakeOfTransaction());
     }
     if (transaction.isWriteTransactionParticipant(id)) {

@@ -530,6 +530,14 @@ TEST_F(SplitBatchTest, CommitsNothingWhenThereWasNoMemoryToLearnWhatHasRun) {
     expectSuccess();
 }
 
+TEST_F(SplitBatchTest, ASessionThatIsLostBeforeTheFirstRowTakesNothingAlong) {
+    startHashed(false);
+    system[0].once(MessageType::XaStart, takesLeave());
+    bindRows(12);
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+}
+
 TEST_F(SplitBatchTest, FallsBackWhileTheTransactionLives) {
     startHashed(false, {{"splitBatchImplicitXA", "false"}});
     system[3].always(MessageType::XaJoin, failsWith({2, "refused"}));
