@@ -576,7 +576,28 @@ TEST_F(DistributionTest, ASessionThatRefusesAModeWhichAStatementHasSetOnAnotherI
     }
 }
 
-TEST_F(DistributionTest, TheAnchorStaysWhenItRefusesAModeThatWasSetOnAnotherSite) {
+TEST_F(DistributionTest, ASessionThatRefusesALevelFinishesItsWritesBeforeItIsReplaced) {
+    constexpr const char* INSERT = "INSERT INTO HERE VALUES (7)";
+    constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
+    system.always(When::sql(MessageType::Prepare, INSERT), addsPart(tableLocation({{2}})));
+    system[0].always(When::sql(SERIALIZABLE),
+                     addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
+    system[1].once(When::sql(SERIALIZABLE), failsWith({301, "refused"}));
+    start();
+    ASSERT_EQ(connection->createStatement()->execute(INSERT), CORVANE_OK);
+    ASSERT_EQ(prepared->prepare(INSERT), CORVANE_OK);
+    ASSERT_EQ(prepared->execute(), CORVANE_OK);
+    EXPECT_EQ(connection->createStatement()->execute(SERIALIZABLE), CORVANE_OK);
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);  // another session would wait for this one's lock
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(system[1].query("SELECT COUNT(*) FROM HERE WHERE NAME = 7"), "2");
+    EXPECT_EQ(system[1].journal().logons(), 1U);
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(system[1].journal().logons(), 2U);
+    EXPECT_EQ(system[1].journal().sessions().back().isolationLevel, "SERIALIZABLE");
+}
+
+TEST_F(DistributionTest, AStatementFailsWhenTheAnchorRefusesTheModeThatItHasSetOnAnotherSite) {
     constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
     makeSites(1);
     start({{"autocommit", "true"}});
@@ -584,7 +605,10 @@ TEST_F(DistributionTest, TheAnchorStaysWhenItRefusesAModeThatWasSetOnAnotherSite
     system[0].once(When::sql(SERIALIZABLE), failsWith({301, "refused"}));
     system[2].once(When::sql(SERIALIZABLE),
                    addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
-    EXPECT_EQ(connection->createStatement()->execute(SERIALIZABLE), CORVANE_OK);
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    EXPECT_EQ(statement->execute(SERIALIZABLE), CORVANE_NOT_OK);
+    EXPECT_EQ(errorOf(statement), "301 refused");
+    EXPECT_EQ(connection->getTransactionIsolation(), 1);
     connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "");
 
     system[0].stop();

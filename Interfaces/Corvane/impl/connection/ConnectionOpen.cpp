@@ -16,6 +16,26 @@ namespace Corvane {
 
 using InterfacesCommon::TracedCall;
 
+namespace {
+
+/// Returns a session that has refused the latest isolation level and is to be replaced, as long as it has writes in the
+/// open transaction: a new one would wait for their locks. Returns 0 when there is none, or when the session may have
+/// been retired for another reason, a switch to another user or of the DDL auto-commit.
+std::int32_t findRetiredWriter(const Connection& connection, const Connection::Target& target) {
+    if (connection.logonData().userSwitchedBySQL || !connection.settings().ddlAutocommit) {
+        return 0;
+    }
+    for (const auto& [id, session] : connection.sessions()) {
+        if (connection.sessions().isRetired(id) && connection.transaction().isWriteTransactionParticipant(id) &&
+            session->getLocation()->routingTarget() == target) {
+            return id;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
 std::int32_t Connection::getOrOpenConnection(const Target& target, Diagnostics& diagnostics) {
     const TracedCall call(getTraceStreamer(), "Connection::getOrOpenConnection", this);
     TRACE_LINE(this, METHOD_DEBUG, "routeDest=" << target);
@@ -33,6 +53,9 @@ std::int32_t Connection::getOrOpenConnection(const Target& target, Diagnostics& 
     }
     if (const std::int32_t existing = m_physicalConnections.getConnectionBySiteTypeReplicaRoleVolumeID(target)) {
         return call.returns(existing);
+    }
+    if (const std::int32_t writer = findRetiredWriter(*this, target)) {
+        return call.returns(writer);
     }
 
     const std::int32_t lastOldID = m_lastClientConnectionID;

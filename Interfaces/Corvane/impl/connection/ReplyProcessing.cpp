@@ -241,14 +241,17 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
         flags.findOption(Protocol::TransactionFlagsEnum::NewIsolationLevel) != Protocol::PI_OK) [[likely]] {
         return;
     }
-    const KeptDiagnostics kept(m_diagnostics.errors);
+    const std::int32_t former = m_connection.settings().isolationLevel;
+    const auto passOn = [this](std::int32_t level) {
+        const KeptDiagnostics kept(m_diagnostics.errors);
+        return succeeded(m_connection.guardTransaction(m_connection.diagnostics(), [&] {
+            return m_connection.setTransactionIsolationInternal(level, false, true, m_session.getClientConnectionID());
+        }));
+    };
     m_connection.m_isolationUpdateInProgress = true;
-    const Corvane_Retcode result = m_connection.guardTransaction(m_connection.diagnostics(), [&] {
-        return m_connection.setTransactionIsolationInternal(flags.getOptionIntValue(), false, true,
-                                                            m_session.getClientConnectionID());
-    });
-    if (!succeeded(result)) {
-        leaveOtherSessions();
+    if (!passOn(flags.getOptionIntValue()) && !leaveOtherSessions()) {
+        m_diagnostics.errors.add(m_connection.error());
+        passOn(former);
     }
     m_connection.m_isolationUpdateInProgress = false;
     TRACE_LINE(m_connection, SQL_INFO, "::ISOLATION LEVEL " << m_connection.settings().isolationLevel);
@@ -256,25 +259,33 @@ void ReplyProcessing::followIsolationLevel(const ReplySegment& segment) {
 
 /// Likewise. On a session that still commits DDL, a later rollback of the application's would come too late.
 void ReplyProcessing::followDDLAutocommit() {
-    const KeptDiagnostics kept(m_diagnostics.errors);
     const bool isOn = m_connection.m_sessionModes.ddlAutocommit;
+    const auto passOn = [&] {
+        const KeptDiagnostics kept(m_diagnostics.errors);
+        return succeeded(m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(),
+                                                               /*sendDuringReconnect=*/false));
+    };
     m_connection.m_ddlAutocommitOfStatement = isOn;
-    if (!succeeded(m_connection.setDDLAutocommitInternal(isOn, m_session.getClientConnectionID(),
-                                                         /*sendDuringReconnect=*/false))) {
-        leaveOtherSessions();
+    if (!passOn() && !leaveOtherSessions()) {
+        m_diagnostics.errors.add(m_connection.error());
+        m_connection.m_ddlAutocommitOfStatement = !isOn;
+        m_connection.settings().ddlAutocommit = m_connection.m_sessionModes.ddlAutocommit = !isOn;
     }
 }
 
-/// They may not have what this one has got. What has begun on them goes on, and what comes next opens new ones.
-void ReplyProcessing::leaveOtherSessions() {
+/// They may not have what this one has got. What has begun on them goes on, and what comes next opens new ones. Returns
+/// false when this one is on another site, and so can't take the place of the anchor.
+bool ReplyProcessing::leaveOtherSessions() {
     const std::int32_t id = m_session.getClientConnectionID();
     if (m_connection.sessions().find(id) != &m_session) {
-        return;
+        return true;
     }
     m_connection.physicalConnections().retireAllBut(id);
-    if (m_connection.sessions().getAnchorConnectionID() == id) {  // not when it is on another site
-        m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
+    if (m_connection.sessions().getAnchorConnectionID() != id) {
+        return false;
     }
+    m_connection.m_server.anchor.serverConnectionID = m_session.getServerConnectionID();
+    return true;
 }
 
 Corvane_Retcode ReplyProcessing::judgeErrors(const ReplySegment& segment) {

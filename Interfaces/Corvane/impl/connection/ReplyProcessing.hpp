@@ -35,7 +35,7 @@ private:
     bool hasRun(const ReplySegment& segment) const;
     void followIsolationLevel(const ReplySegment& segment);
     void followDDLAutocommit();
-    void leaveOtherSessions();
+    bool leaveOtherSessions();
     Corvane_Retcode judgeErrors(const ReplySegment& segment);
     Corvane_Retcode handleFatalError();
 
