@@ -61,6 +61,12 @@ void ResultSetPrefetch::setNextPosToPrefetch(const FetchChunk& chunk) {
     }
 }
 
+bool ResultSetPrefetch::hasRolledBackUnseen() const noexcept {
+    const Transaction& transaction = m_fetchInfo.getConnection()->transaction();
+    return m_state == State::Failed && m_transactionsEnded != 0 &&
+           (transaction.isWriteTransaction() || transaction.transactionCount() != m_transactionsEnded);
+}
+
 Corvane_Retcode ResultSetPrefetch::sendPrefetchRequest(std::int64_t rowCount) {
     const TracedCall call(streamerOf(m_fetchInfo), "ResultSetPrefetch::sendPrefetchRequest", this);
     assert(isIdle());
@@ -90,6 +96,7 @@ void ResultSetPrefetch::receivePrefetchReply() {
     // When this request has gone with its session, that of another result may be under way. Its mark must stay.
     Connection& connection = *m_fetchInfo.getConnection();
     OutstandingPrefetch* const other = connection.getOutstandingPrefetch();
+    const std::uint64_t endedBefore = connection.transaction().transactionCount();
     m_cachedReturnCode = call.returns(m_fetchInfo.receivePrefetchedRows(m_cachedReply));
     if (other != nullptr) {
         connection.setOutstandingPrefetch(other);
@@ -98,6 +105,8 @@ void ResultSetPrefetch::receivePrefetchReply() {
         m_state = State::Cached;
     } else {
         m_state = State::Failed;
+        const std::uint64_t ended = connection.transaction().transactionCount();
+        m_transactionsEnded = ended != endedBefore ? ended : 0;
         m_cachedReply.release();
     }
 }
@@ -112,6 +121,10 @@ Corvane_Retcode ResultSetPrefetch::getPrefetchReply(ReplyPacket& reply) {
     }
     receivePrefetchReply();
     clearMark();
+    if (hasRolledBackUnseen()) [[unlikely]] {
+        m_fetchInfo.diagnostics().errors.clear();
+        m_fetchInfo.diagnostics().errors.setRuntimeError(m_fetchInfo, ErrorCode::ResultSetClosedByTransactionEnd);
+    }
     m_cachedReply.movePacketMemoryTo(reply);
     m_state = State::Idle;
     return call.returns(m_cachedReturnCode);

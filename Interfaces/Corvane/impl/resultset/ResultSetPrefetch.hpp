@@ -59,6 +59,9 @@ private:
     void receivePrefetchReply();
     bool wasCancelled() const noexcept;
     void clearMark() noexcept;
+    /// Whether the reply has rolled back, and the application has gone on without knowing. It would take the error for
+    /// the end of what it has done since.
+    bool hasRolledBackUnseen() const noexcept;
 
     FetchInfo& m_fetchInfo;
     const bool m_enabled;
@@ -66,6 +69,7 @@ private:
     std::int64_t m_nextPosToPrefetch = NEVER;
     ReplyPacket m_cachedReply;
     Corvane_Retcode m_cachedReturnCode = CORVANE_OK;
+    std::uint64_t m_transactionsEnded = 0;  ///< With the one that a failed reply has rolled back; 0 if it hasn't.
 };
 
 }  // namespace Corvane
