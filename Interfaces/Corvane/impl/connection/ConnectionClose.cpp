@@ -19,6 +19,11 @@ bool isConnectionDown(const Error& errors) noexcept {
     return SqlCode::isConnectionDown(errors.getErrorCode());
 }
 
+/// Whether the loss of the session, by which a commit has failed, has cost nothing.
+bool hadNothingToCommit(Connection& connection) noexcept {
+    return isConnectionDown(connection.error()) && connection.writes().mayCommit();
+}
+
 }  // namespace
 
 Corvane_Retcode Connection::close(const CloseSwitches& switches) {
@@ -85,7 +90,7 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
         result = closeWithoutServer(switches);
     } else {
         result = endLastTransaction(switches.commit, m_settings.disconnectRollback);
-        if (!succeeded(result) && switches.commit) {
+        if (!succeeded(result) && switches.commit && !hadNothingToCommit(*this)) {
             m_settings.dropsSuppressed = false;  // or the next close would take the commit for done
             return CORVANE_NOT_OK;
         }
@@ -105,6 +110,7 @@ Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
 
 Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     const Corvane_Retcode result = endLastTransaction(switches.commit, true);
+    const bool isOver = isConnectionDown(m_diag.errors) && (!switches.commit || hadNothingToCommit(*this));
     const bool isFitForReuse = succeeded(result) && !m_logon.userSwitchedBySQL && !m_writes.isInBranch() &&
                                m_settings.setSQLModeCount == 0 && restoreModes() && restoreSchema();
     m_settings.dropsSuppressed = !isFitForReuse;  // the server keeps the cached statements until they are dropped
@@ -124,7 +130,7 @@ Corvane_Retcode Connection::closeForPool(const CloseSwitches& switches) {
     // or another SQL mode. The pool discards a closed connection.
     release(false);
     init(switches);
-    return !switches.commit && isConnectionDown(m_diag.errors) ? CORVANE_OK : result;
+    return isOver ? CORVANE_OK : result;
 }
 
 bool Connection::restoreModes() {

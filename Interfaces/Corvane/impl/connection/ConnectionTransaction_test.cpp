@@ -365,6 +365,18 @@ TEST_F(TransactionsTest, CommitWithoutWritesSurvivesAReconnect) {
     server.once(MessageType::Commit, closesBefore());
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
     EXPECT_EQ(query("SELECT 1"), "1");
+    server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+    ASSERT_TRUE(startPrefetch());
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    server.once(When(MessageType::FetchNext).nth(2), closesBefore());
+    ASSERT_TRUE(startPrefetch());
+    EXPECT_EQ(connection->rollback(), CORVANE_OK) << errorOf(connection);
+    for (const char* const pooled : {"false", "true"}) {
+        ASSERT_EQ(connect({{"_corvane_pooling", pooled}}), CORVANE_OK) << errorOf(connection);
+        server.once(MessageType::Commit, closesBefore());
+        EXPECT_EQ(connection->commitWorkRelease(), CORVANE_OK) << errorOf(connection);
+        EXPECT_FALSE(connection->isConnected());
+    }
 }
 
 TEST_F(TransactionsTest, RefusedCommitFailsWhateverElseItsReplyBrings) {

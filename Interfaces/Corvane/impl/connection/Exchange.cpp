@@ -139,6 +139,7 @@ bool Exchange::collectPrefetch() {
     if (!succeeded(prefetch->receiveAndCachePrefetchReply(m_diagnostics))) {
         return false;
     }
+    m_diagnostics.dropOrDowngradeErrors();  // those of the connection have got the prefetch's loss as well
     const bool hasNothingToLose =
         m_flags.has(ExecutionFlags::ROLLBACK) || (m_flags.has(ExecutionFlags::COMMIT) && writes.mayCommit());
     if (!writes.hasLostSince(before) || hasNothingToLose) {
