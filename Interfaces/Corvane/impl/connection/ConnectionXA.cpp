@@ -417,8 +417,11 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         }
     }
 
-    if (isStart && !checkForLostWrites(m_diag)) {  // they came before the branch, which nobody would ask about them
-        return call.returns(CORVANE_NOT_OK);
+    if (isStart) {
+        checkHolders();
+        if (!m_writes.mayCommit() && !checkForLostWrites(m_diag)) {
+            return call.returns(CORVANE_NOT_OK);  // they came before the branch, which nobody would ask about them
+        }
     }
 
     const WireXid wireXid = copyXid(*xid);
@@ -446,6 +449,8 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         m_branch = *xid;
     } else if (succeeded(result) && endsBranch) {
         m_writes.onBranchEnded();
+    } else if (succeeded(result) && isOfOpenBranch && operation.type == MessageTypeEnum::XOPEN_XA_PREPARE) {
+        m_writes.onBranchPrepared();
     }
     if (hasLostBranch && isOfOpenBranch && !isStart && !m_writes.owesReport()) {
         m_writes.onTold();  // by the server, to which the branch is unknown; the next one begins without an error

@@ -65,12 +65,15 @@ public:
     Cause cause() const noexcept { return m_cause; }
 
     /// Whether a transaction manager's branch is open, or was lost and not given up yet: what follows belongs to it.
-    bool isInBranch() const noexcept { return m_branch != Branch::None; }
+    bool isInBranch() const noexcept { return m_branch == Branch::Open || m_branch == Branch::Lost; }
 
     // ---- Events of the transaction
 
     /// An execution of the application's has run that was no COMMIT, and so has begun a new transaction after a loss.
-    void onExecuted() noexcept { forgetLoss(); }
+    void onExecuted() noexcept {
+        m_branch = m_branch == Branch::Ended ? Branch::None : m_branch;
+        forgetLoss();
+    }
     /// A reply has come in an open transaction.
     void onAnswered(Stake stake) noexcept { m_stake = stake > m_stake ? stake : m_stake; }
     /// The transaction has ended as the application wanted.
@@ -133,12 +136,19 @@ public:
     // ---- Events of a transaction manager's branch
 
     void onBranchStarted() noexcept;
-    void onBranchEnded() noexcept { m_branch = Branch::None; }
+    void onBranchEnded() noexcept { m_branch = m_branch == Branch::Open ? Branch::Ended : Branch::None; }
+    /// The server keeps what the branch has written, whatever becomes of the session.
+    void onBranchPrepared() noexcept { m_stake = m_branch == Branch::Ended ? Stake::Nothing : m_stake; }
     /// The transaction manager goes on: it deals with a branch that was lost.
     void onBranchCall() noexcept { m_branch = m_branch == Branch::Lost ? Branch::None : m_branch; }
 
 private:
-    enum class Branch : std::uint8_t { None, Open, Lost };
+    enum class Branch : std::uint8_t {
+        None,
+        Open,
+        Ended,  ///< Nothing has run since, so that all writes are the branch's.
+        Lost,
+    };
 
     struct Holder {
         std::int32_t session;

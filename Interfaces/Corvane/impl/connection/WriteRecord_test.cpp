@@ -26,6 +26,8 @@ const Event IS_TOLD = [](WriteRecord& r) { r.onTold(); };
 const Event IS_NOT_TOLD = [](WriteRecord& r) { r.onNotTold(); };
 const Event GIVES_UP = [](WriteRecord& r) { r.onGivenUp(); };
 const Event STARTS_BRANCH = [](WriteRecord& r) { r.onBranchStarted(); };
+const Event ENDS_BRANCH = [](WriteRecord& r) { r.onBranchEnded(); };
+const Event PREPARES_BRANCH = [](WriteRecord& r) { r.onBranchPrepared(); };
 const Event CALLS_BRANCH = [](WriteRecord& r) { r.onBranchCall(); };
 
 TEST(WriteRecord, SaysWhatMayGoOutAfterEachCourseOfEvents) {
@@ -60,6 +62,9 @@ TEST(WriteRecord, SaysWhatMayGoOutAfterEachCourseOfEvents) {
         {{STARTS_BRANCH, LOSES_AND_TELLS, GIVES_UP}, true, true},
         {{STARTS_BRANCH, WRITES, IS_ROLLED_BACK_WITH_ERROR}, true, true},
         {{WRITES, LOSES, CALLS_BRANCH, STARTS_BRANCH}, true, true},
+        {{STARTS_BRANCH, WRITES, ENDS_BRANCH, LOSES}, false, false},
+        {{STARTS_BRANCH, WRITES, ENDS_BRANCH, PREPARES_BRANCH, LOSES}, true, true},
+        {{STARTS_BRANCH, WRITES, ENDS_BRANCH, EXECUTES, WRITES, PREPARES_BRANCH, LOSES}, false, false},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
