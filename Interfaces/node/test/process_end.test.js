@@ -7,29 +7,42 @@ const { test } = require('node:test');
 const { IGNORING_LEAKS, connect, databaseFile, inNewProcess, scalar, withBareAddon } = require('./fixture');
 
 test('an exit waits for the Concurrent statements of all three kinds of worker', (t) => {
-    const DATABASE = databaseFile(t);
-    const connection = connect(t, { databaseName: DATABASE });
-    connection.exec('CREATE TABLE t (n INTEGER)');
+    // A file for each: at the end, the statements get only a second more to wait for each other's locks.
+    const databases = [1, 2, 3].map(() => databaseFile(t));
+    const connections = databases.map((databaseName) => connect(t, { databaseName }));
+    connections.forEach((each) => each.exec('CREATE TABLE t (n INTEGER)'));
     const output = inNewProcess(
         ({ driver }) => {
-            const connections = [1, 2, 3].map(() => driver.createConnection());
-            connections.forEach((each) => each.connect({ databaseName: process.env.DATABASE }));
-            // The write lock holds them up until the exit has begun.
-            const holder = driver.createConnection();
-            holder.connect({ databaseName: process.env.DATABASE, DLCHECKINTERVAL: 1 });
+            const open = (databaseName) => {
+                const connection = driver.createConnection();
+                connection.connect({ databaseName, DLCHECKINTERVAL: 1 });
+                return connection;
+            };
+            const databases = JSON.parse(process.env.DATABASES);
+            const writers = databases.map(open);
             driver.__runCallbacks(); // puts the interval in force
-            holder.setAutoCommit(false);
-            holder.exec('DELETE FROM t');
-            process.prependListener('exit', () => holder.rollback());
+            // The write locks hold them up until the exit has begun.
+            const holders = databases.map(open);
+            holders.forEach((each) => each.setAutoCommit(false));
+            holders.forEach((each) => each.exec('DELETE FROM t'));
+            process.prependListener('exit', () => holders.forEach((each) => each.rollback()));
 
-            connections.forEach((each) => each.exec('INSERT INTO t VALUES (sleep_ms(20))', console.log));
+            writers.forEach((each) => each.exec('INSERT INTO t VALUES (sleep_ms(20))', console.log));
             while (driver.getAsyncWaiting('') > 0);
             process.exit(0);
         },
-        { ...IGNORING_LEAKS, DATABASE, ZQB_NODEJS_THREADPOOL_SIZE: 1, ZQB_NODEJS_DYNAMIC_THREADS_ENABLED: 1 },
+        {
+            ...IGNORING_LEAKS,
+            DATABASES: JSON.stringify(databases),
+            ZQB_NODEJS_THREADPOOL_SIZE: 1,
+            ZQB_NODEJS_DYNAMIC_THREADS_ENABLED: 1,
+        },
     );
     assert.equal(output, '');
-    assert.equal(scalar(connection, 'SELECT count(*) FROM t'), 3);
+    assert.deepEqual(
+        connections.map((each) => scalar(each, 'SELECT count(*) FROM t')),
+        [1, 1, 1],
+    );
 });
 
 test('an exit does not wait for a lock that nobody can release any more', (t) => {

@@ -4,6 +4,7 @@
 
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const fixture = require('./fixture');
 
 const { driver, connect, call, testBothWays, addonError, argumentError, scalar, callCount, failNext } = fixture;
@@ -193,7 +194,7 @@ test('a time-out reaches the library once, at the next execution', (t) => {
     failNext(connection, 'vexel_set_query_timeout');
     assert.throws(() => statement.exec([0]), INJECTED);
     assert.throws(() => statement.exec([600000]), TIMED_OUT);
-    statement.exec([0]);
+    assert.throws(() => statement.exec([600000]), TIMED_OUT);
     assert.equal(callCount(connection, 'vexel_set_query_timeout') - before, 2);
 });
 
@@ -207,13 +208,13 @@ test('the option queryTimeout holds for its own execution only', async (t) => {
     ]);
 });
 
-test('a time limit holds for a whole exec, but for each call of a result set', (t) => {
-    const connection = connect(t);
-    const [whole, byRow] = [1, 2].map(() => connection.prepare('SELECT sleep_ms(300) FROM (VALUES (1), (2), (3), (4))'));
+test('a time limit holds for a whole exec, but for each call of a result set', async (t) => {
+    const [whole, byRow] = [1, 2].map(() => connect(t).prepare('SELECT sleep_ms(300) FROM (VALUES (1), (2), (3), (4))'));
     whole.setTimeout(1);
-    byRow.setTimeout(1);
     assert.throws(() => whole.exec(), TIMED_OUT);
+    byRow.setTimeout(3);
     const resultSet = byRow.execQuery();
+    await sleep(2500);
     for (const hasRow of [true, true, true, true, false]) {
         assert.equal(resultSet.next(), hasRow);
     }
