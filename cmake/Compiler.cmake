@@ -65,10 +65,7 @@ if(MOLD AND NOT CMAKE_CROSSCOMPILING)
     add_link_options(-fuse-ld=mold)
 endif()
 
-# Exceptions record their source file: keep it relative to the repository, also where ccache has made the path
-# relative to the build folder.
+# Exceptions record their source file: keep it relative to the repository, also where ccache has made the path relative
+# to the build folder. Clones share their results nevertheless, since ccache leaves the value of this option aside.
 file(RELATIVE_PATH source_from_build ${PROJECT_BINARY_DIR} ${PROJECT_SOURCE_DIR})
-add_compile_options(-fmacro-prefix-map=${source_from_build}=)
-if(NOT CCACHE)
-    add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
-endif()
+add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/= -fmacro-prefix-map=${source_from_build}=)

@@ -7,6 +7,7 @@
 
 #include "testing/failing_allocator.hpp"
 #include "testing/recording_hooks.hpp"
+#include "zemt/raise.hpp"
 #include "zemt/sstream.hpp"
 #include "zemt/string.hpp"
 #include "zemt/system_error.hpp"
@@ -106,6 +107,10 @@ TEST(StandardExceptions, OnlyANewLoudBadAllocReachesTheHook) {
     const bad_alloc loud("f", 1, false);
     const bad_alloc converted("f", 1, std::bad_alloc());
     EXPECT_EQ(hooks.outOfMemoryErrors.size(), 2U);
+}
+
+TEST(StandardExceptions, TellTheirSourceAsTheRepositoryNamesIt) {
+    EXPECT_STREQ(make_error<logic_error>("text").file(), "zemt/stdexcept_test.cpp");
 }
 
 class Record : public testing::Test {
