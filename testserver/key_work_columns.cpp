@@ -16,7 +16,7 @@ constexpr std::string_view kClause = "CLIENTSIDE ENCRYPTION ";
 const std::string kConverted = "$new$";
 const std::string kIsConverted = "$done$";
 
-std::string nameOf(const Token& token) {
+std::string identifierOf(const Token& token) {
     std::string name = token.name();
     if (token.kind == Token::Kind::Word) {
         std::ranges::transform(name, name.begin(), embedded::toUpper);
@@ -44,7 +44,7 @@ KeyWork::Clause KeyWork::readClause(const std::string& sql, std::size_t start) {
         !tokens[5].isOneOf("RANDOM", "DETERMINISTIC")) {
         refuse("the clause on encryption is malformed");
     }
-    const Version key = versionsOfKey(nameOf(tokens[2]), nameOf(tokens[4])).front();
+    const Version key = versionsOfKey(identifierOf(tokens[2]), identifierOf(tokens[4])).front();
     return {{fromHex(key.id), tokens[5].is("RANDOM")}, endOf(tokens[5])};
 }
 
@@ -88,7 +88,7 @@ void KeyWork::beginTransformation() {
     ClientTask task{};
     for (std::size_t at = 0, start = 0; (start = changes.find(kClause, at)) != std::string::npos;) {
         const Tokens before(std::string_view(changes).substr(at, start - at));
-        const std::string name = nameOf(before[before.size() - 1]);
+        const std::string name = identifierOf(before[before.size() - 1]);
         const Clause clause = readClause(changes, start);
         const std::string present = declarationOf(name);
         const std::string wanted = Declaration{clause.encryption, Declaration::of(present).plainType}.text();

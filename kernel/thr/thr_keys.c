@@ -21,7 +21,7 @@ static void storeKey(ThrKey* key, ThrKey value) {
 }
 
 /// The link that points to a key's entry; without one, the null link at the end.
-static KeyEntry** linkTo(ThrKey key) {
+static KeyEntry** linkToKey(ThrKey key) {
     KeyEntry** link = &keys;
     while (*link != NULL && (*link)->key != key) {
         link = &(*link)->next;
@@ -30,7 +30,7 @@ static KeyEntry** linkTo(ThrKey key) {
 }
 
 static int createKey(ThrKey* key, void (*destructor)(void* value)) {
-    KeyEntry** const link = linkTo(loadKey(key));
+    KeyEntry** const link = linkToKey(loadKey(key));
     if (*link != NULL) {
         return THR_ERR_ALREADY_EXISTS;
     }
@@ -52,7 +52,7 @@ static int deleteKey(ThrKey* key) {
     if (loadKey(key) == THR_INVALID_KEY) {
         return THR_ERR_INVALID_PARAMETER;
     }
-    KeyEntry** const link = linkTo(loadKey(key));
+    KeyEntry** const link = linkToKey(loadKey(key));
     KeyEntry* const entry = *link;
     if (entry == NULL || ThrPKeyDelete(entry->key) != 0) {
         return THR_ERR_INVALID_KEY;

@@ -185,6 +185,7 @@ inline constexpr HostTypeSet TEXT = ofKind(HostKind::Text);
 inline constexpr HostTypeSet NARROW_TEXT = {CORVANE_HOSTTYPE_ASCII, CORVANE_HOSTTYPE_UTF8, CORVANE_HOSTTYPE_CESU8,
                                             CORVANE_HOSTTYPE_ASCII_7BIT};
 inline constexpr HostTypeSet WIDE_TEXT = TEXT - NARROW_TEXT;
+inline constexpr HostTypeSet UCS4 = {CORVANE_HOSTTYPE_UCS4_BE, CORVANE_HOSTTYPE_UCS4_LE};
 inline constexpr HostTypeSet DATE_TIME = ofKind(HostKind::DateTime);
 inline constexpr HostTypeSet DECIMALS = ofKind(HostKind::Decimal);
 inline constexpr HostTypeSet NUMERIC = {CORVANE_HOSTTYPE_NUMERIC};

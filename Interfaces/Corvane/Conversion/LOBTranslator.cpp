@@ -14,8 +14,6 @@ namespace {
 constexpr HostGroup GROUPS[] = {{HostTypes::BINARY | HostTypes::TEXT | HostTypes::LOBS}};
 constexpr TranslatorFamily FAMILY = {.prefix = "LOBTranslator::", .groups = GROUPS};
 
-constexpr HostTypeSet UCS4 = {CORVANE_HOSTTYPE_UCS4_BE, CORVANE_HOSTTYPE_UCS4_LE};
-
 void store(void* variable, const LOBData& data) noexcept {
     std::memcpy(variable, &data, sizeof data);
 }
@@ -107,7 +105,7 @@ WriteLOB* LOBTranslator::createWriteLOB(ParametersPart& part, const Parameter& p
 }
 
 Corvane_Retcode LOBTranslator::appendInput(const InputValue& input, long long& offset, WriteLOB* writeLOB) const {
-    if (UCS4.contains(input.hostType) || mustEncryptData() || writeLOB == nullptr) {
+    if (HostTypes::UCS4.contains(input.hostType) || mustEncryptData() || writeLOB == nullptr) {
         return setInputParameterConversionNotSupportedError(input.hostType, input.item);
     }
     return append(input, input.item, offset, *writeLOB, [&] {

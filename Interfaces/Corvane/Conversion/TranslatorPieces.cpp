@@ -5,7 +5,6 @@ namespace Corvane::Conversion {
 namespace {
 
 constexpr HostTypeSet UCS2 = {CORVANE_HOSTTYPE_UCS2_BE, CORVANE_HOSTTYPE_UCS2_LE};
-constexpr HostTypeSet UCS4 = {CORVANE_HOSTTYPE_UCS4_BE, CORVANE_HOSTTYPE_UCS4_LE};
 
 bool isNullOrDefault(long long indicator) noexcept {
     return indicator == CORVANE_NULL_DATA || indicator == CORVANE_DEFAULT_PARAM;
@@ -95,7 +94,7 @@ Corvane_Retcode Translator::putData(Communication::Protocol::WriteLOBRequestPart
         return call.returns(fieldError(item, ErrorCode::LobIsNull));
     }
     const BoundValue piece = pieceOf(parameter, data, *indicator);
-    if (piece.hostType == CORVANE_HOSTTYPE_NOT_SET || UCS4.contains(piece.hostType)) {
+    if (piece.hostType == CORVANE_HOSTTYPE_NOT_SET || HostTypes::UCS4.contains(piece.hostType)) {
         return call.returns(setInputParameterConversionNotSupportedError(parameter.hostType, item));
     }
     return call.returns(*indicator == 0 ? CORVANE_NO_DATA_FOUND : appendInput(part, piece, item, offset, writeLOB));

@@ -24,7 +24,7 @@ qsecPlimsecGetRecordAPI* Quenda_qsecPlimsecGetRecordAPIGet(void) {
     return request;
 }
 
-static void dropResult(qsecPlimsecGetRecordAPI* request) {
+static void dropRecord(qsecPlimsecGetRecordAPI* request) {
     qsecplimsec_freeSecret(request->out_pValue, request->out_pValue != NULL ? strlen(request->out_pValue) : 0);
     qsecplimsec_freeSecret(request->out_pBinaryValue, request->out_binaryLength);
     qsecplimsec_free(request->out_pRecordInfo->pAttributes);
@@ -37,7 +37,7 @@ static void dropResult(qsecPlimsecGetRecordAPI* request) {
 void Quenda_qsecPlimsecGetRecordAPIRelease(qsecPlimsecGetRecordAPI* request) {
     if (request != NULL) {
         qsecplimsec_ProcessingInfoFree(request->out_pProcessingInfo);
-        dropResult(request);
+        dropRecord(request);
         qsecplimsec_free(request->out_pRecordInfo);
         qsecplimsec_free(request);
     }
@@ -149,6 +149,6 @@ static int getRecord(qsecplimsecConfiguration* configuration, void* request) {
 }
 
 void Quenda_qsecPlimsecGetRecord(qsecPlimsecGetRecordAPI* request) {
-    dropResult(request);
+    dropRecord(request);
     qsecplimsec_runRequest(getRecord, request, &request->out_pProcessingInfo);
 }

@@ -21,7 +21,7 @@ qsecPlimsecListRecordsAPI* qsecPlimsecListRecordsAPIGet(void) {
     return request;
 }
 
-static void dropResult(qsecPlimsecListRecordsAPI* request) {
+static void dropRecords(qsecPlimsecListRecordsAPI* request) {
     for (size_t i = 0; request->out_pRecords != NULL && i < request->out_nActiveRecords; ++i) {
         qsecplimsec_free(request->out_pRecords[i].pRecordKey);
     }
@@ -34,7 +34,7 @@ static void dropResult(qsecPlimsecListRecordsAPI* request) {
 
 void qsecPlimsecListRecordsAPIRelease(qsecPlimsecListRecordsAPI* request) {
     if (request != NULL) {
-        dropResult(request);
+        dropRecords(request);
         qsecplimsec_free(request);
     }
 }
@@ -136,6 +136,6 @@ static int listRecords(qsecplimsecConfiguration* configuration, void* argument) 
 }
 
 void qsecPlimsecListRecords(qsecPlimsecListRecordsAPI* request) {
-    dropResult(request);
+    dropRecords(request);
     qsecplimsec_runRequest(listRecords, request, &request->out_pProcessingInfo);
 }

@@ -260,7 +260,7 @@ static int giveUp(Listing* listing, int rc) {
     return rc;
 }
 
-static int listFile(const qsecplimsecConfiguration* configuration, FILE* file, Listing* listing) {
+static int listKeysOfFile(const qsecplimsecConfiguration* configuration, FILE* file, Listing* listing) {
     long size;
     int rc = qsecplimsec_sizeDataFileAndCheckBackup(file, &size, NULL, NULL, listing->debug);
     if (rc != QSEC_PLIMSEC_RC_OK) {
@@ -293,7 +293,7 @@ static int listKeys(qsecplimsecConfiguration* configuration, void* argument) {
 
     FILE* const file = qsecplimsec_openFile(path, false);
     if (file != NULL) {
-        const int rc = listFile(configuration, file, &listing);
+        const int rc = listKeysOfFile(configuration, file, &listing);
         qsecplimsec_closeFile(file);
         return rc;
     }

@@ -17,7 +17,7 @@ namespace {
 constinit JSHook addConnExecFn;
 constinit JSHook addExtTraceWrapperFn;
 
-Napi::FunctionReference& s_constructor() {
+Napi::FunctionReference& connectionConstructor() {
     static zemtc::impl::never_destroyed<Napi::FunctionReference> constructor;
     return constructor.value;
 }
@@ -60,12 +60,12 @@ void Connection::Init(Napi::Env env, Napi::Object exports) {
                         InstanceMethod<&Connection::getOpenConnectionCount>("getOpenConnectionCount"),
                         InstanceMethod<&Connection::getWarnings>("getWarnings"),
                     });
-    s_constructor() = Napi::Persistent(constructor);
+    connectionConstructor() = Napi::Persistent(constructor);
     exports.Set("Connection", constructor);
 }
 
 Napi::Object Connection::NewInstance(const Napi::Value& parameters) {
-    const Napi::Object object = s_constructor().New({parameters});
+    const Napi::Object object = connectionConstructor().New({parameters});
     if (!object.IsEmpty()) {
         addConnExecFn.call({object});
     }

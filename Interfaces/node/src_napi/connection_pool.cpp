@@ -21,7 +21,7 @@ using WaitLock = InterfacesCommon::MutexScopedLock<SynchronizationClient::Mutex>
 /// A waiting request looks up this often, to see whether all work has been stopped.
 constexpr std::chrono::microseconds kWaitSlice{50'000};
 
-Napi::FunctionReference& s_constructor() {
+Napi::FunctionReference& poolConstructor() {
     static zemtc::impl::never_destroyed<Napi::FunctionReference> constructor;
     return constructor.value;
 }
@@ -150,12 +150,12 @@ void ConnectionPool::Init(Napi::Env env, Napi::Object exports) {
                         InstanceMethod<&ConnectionPool::getPooledCount>("getPooledCount"),
                         InstanceMethod<&ConnectionPool::getInUseCount>("getInUseCount"),
                     });
-    s_constructor() = Napi::Persistent(constructor);
+    poolConstructor() = Napi::Persistent(constructor);
     exports.Set("ConnectionPool", constructor);
 }
 
 Napi::Object ConnectionPool::NewInstance(const Napi::Value& connectParameters, const Napi::Value& poolParameters) {
-    return s_constructor().New({connectParameters, poolParameters});
+    return poolConstructor().New({connectParameters, poolParameters});
 }
 
 ConnectionPool::ConnectionPool(const Napi::CallbackInfo& info) : ObjectWrap(info) {

@@ -8,11 +8,11 @@
 namespace orvik_talvo_client_2_28_20 {
 namespace {
 
-constexpr std::size_t kShownBytes = 100;
+constexpr std::size_t kLongestText = 100;
 
 std::string shortened(const std::string& text) {
-    return text.size() <= kShownBytes ? text
-                                      : text.substr(0, kShownBytes) + "... [" + std::to_string(text.size()) + "]";
+    return text.size() <= kLongestText ? text
+                                       : text.substr(0, kLongestText) + "... [" + std::to_string(text.size()) + "]";
 }
 
 std::string describe(const Napi::Value& value) {

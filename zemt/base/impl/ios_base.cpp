@@ -13,7 +13,6 @@
 namespace zemtc {
 namespace {
 
-constexpr const char* sourceName = "zemt/base/impl/ios_base";
 constexpr int firstUserIndex = 5;
 
 constinit std::atomic<int> indexCounter{0};
@@ -72,7 +71,7 @@ ios_base::PIWords& ios_base::grow_words_(int index, bool longWordWanted) {
 ios_base::PIWords& ios_base::refuse_word_(bool longWordWanted, int line, const char* text) {
     state_ |= badbit;
     if ((state_ & exception_mask_) != goodbit) {
-        throwIOSFailure(sourceName, line, text);
+        throwIOSFailure("zemt/base/impl/ios_base", line, text);
     }
     if (longWordWanted) {
         fallback_word_.long_word = 0;

@@ -44,7 +44,7 @@ void fill(unsigned char* target, std::size_t length, std::uint32_t word) noexcep
     }
 }
 
-const char* expandRun(Cursor& cursor, bool otherByteOrder) noexcept {
+const char* expandFill(Cursor& cursor, bool otherByteOrder) noexcept {
     if (cursor.sourceLeft() < 2) {
         return "FD SrcExhaustBlankLen";
     }
@@ -70,7 +70,7 @@ const char* expand(Cursor& cursor, std::size_t tailLength, bool otherByteOrder) 
         const char* error = cursor.copyGroup<WORD_SIZE>({"FD SrcExhaustMaxInt", "FD DstExhaustMaxInt"},
                                                         {"FD SrcExhaustInt", "FD DstExhaustInt"});
         if (error == nullptr && cursor.sourceLeft() != 0) {
-            error = expandRun(cursor, otherByteOrder);
+            error = expandFill(cursor, otherByteOrder);
         }
         if (error != nullptr) {
             return error;

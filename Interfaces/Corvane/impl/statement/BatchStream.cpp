@@ -15,8 +15,6 @@ using InterfacesCommon::TracedCall;
 using JoinStatus = Connection::ImplicitJoinStatus;
 using Protocol::RowsAffectedPart;
 
-constexpr const char* MODULE = "Interfaces/Corvane/impl/BatchStream";
-
 /// The one ordinary error of a whole packet after which no other is sent.
 constexpr std::int32_t BATCH_ENDING_ERROR = 590;
 
@@ -132,7 +130,8 @@ bool BatchStream::checkParameters() {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::CommandHasOutputParameters);
     } else {
         m_statement.error().setRuntimeError(m_statement, ErrorCode::NotImplemented,
-                                            "\"LOB handling in split batch execution\"", MODULE, __LINE__);
+                                            "\"LOB handling in split batch execution\"",
+                                            "Interfaces/Corvane/impl/BatchStream", __LINE__);
     }
     return false;
 }

@@ -21,8 +21,6 @@ namespace {
 namespace Protocol = Communication::Protocol;
 using InterfacesCommon::TracedCall;
 
-constexpr const char* MODULE = "Interfaces/Corvane/impl/PreparedStatement";
-
 }  // namespace
 
 // An execution that is refused because another waits for its pieces leaves that one alone.
@@ -121,7 +119,8 @@ bool PreparedStatement::checkKindsSupported() {
                                 : parameters.has(Kind::Itab) ? "itab parameters"
                                                              : nullptr;
     if (feature != nullptr) {
-        error().setRuntimeError(*this, ErrorCode::NotImplemented, feature, MODULE, __LINE__);
+        error().setRuntimeError(*this, ErrorCode::NotImplemented, feature, "Interfaces/Corvane/impl/PreparedStatement",
+                                __LINE__);
     }
     return feature == nullptr;
 }

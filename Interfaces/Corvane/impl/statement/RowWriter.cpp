@@ -9,12 +9,6 @@
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
 namespace Corvane {
-namespace {
-
-constexpr const char* MODULE = "Interfaces/Corvane/impl/PreparedStatement";
-
-}  // namespace
-
 RowWriter::RowWriter(PreparedStatement& statement) noexcept
     : m_statement(statement), m_columns(statement.getAllocator()) {}
 
@@ -130,7 +124,8 @@ Corvane_Retcode RowWriter::recover(Corvane_Retcode result, ParametersPart& part,
 Corvane_Retcode RowWriter::refuseDataAtExecute(const Column& column, long long row) {
     Error& error = m_statement.error();
     if (m_table == 0) {
-        error.setRuntimeError(m_statement, ErrorCode::NotImplemented, m_dataAtExecuteFeature, MODULE, __LINE__);
+        error.setRuntimeError(m_statement, ErrorCode::NotImplemented, m_dataAtExecuteFeature,
+                              "Interfaces/Corvane/impl/PreparedStatement", __LINE__);
     } else {
         error.setRuntimeError(m_statement, ErrorCode::TableParameterRestrictionInRow, "data at execute", m_table,
                               column.index, column.index - m_columns.front().index + 1, row + 1);

@@ -11,12 +11,6 @@
 #include "protocol/OptionsPart.hpp"
 
 namespace Corvane {
-namespace {
-
-constexpr const char* MODULE = "Interfaces/Corvane/impl/Statement";
-
-}  // namespace
-
 Statement::Statement(Connection& connection)
     : ConnectionItem(&connection),
       m_text(getAllocator()),
@@ -84,7 +78,8 @@ Corvane_Retcode Statement::getTableName(char* buffer, Encoding encoding, long lo
 
 Corvane_Retcode Statement::getLastInsertedKey(std::int32_t /*index*/, Corvane_HostType /*type*/, void* /*buffer*/,
                                               long long* /*lengthIndicator*/, long long /*size*/, bool /*terminate*/) {
-    error().setRuntimeError(*this, ErrorCode::NotImplemented, "GET LAST INSERTED KEY", MODULE, __LINE__);
+    error().setRuntimeError(*this, ErrorCode::NotImplemented, "GET LAST INSERTED KEY",
+                            "Interfaces/Corvane/impl/Statement", __LINE__);
     return CORVANE_NOT_OK;
 }
 

@@ -17,8 +17,6 @@ namespace {
 using Communication::Protocol::RowsAffectedPart;
 using InterfacesCommon::TracedCall;
 
-constexpr const char* MODULE = "Interfaces/Corvane/impl/Statement";
-
 }  // namespace
 
 // ---- One text
@@ -139,7 +137,8 @@ bool Statement::beginExecution(std::uint32_t rows) {
 
 bool Statement::checkMayExecute() {
     if (m_concurrency == Corvane_Statement::CONCUR_UPDATABLE) {
-        error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE", MODULE, __LINE__);
+        error().setRuntimeError(*this, ErrorCode::NotImplemented, "CONCUR_UPDATABLE",
+                                "Interfaces/Corvane/impl/Statement", __LINE__);
         return false;
     }
     return checkForLostWrites();

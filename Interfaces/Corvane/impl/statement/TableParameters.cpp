@@ -12,19 +12,19 @@ namespace Corvane {
 namespace {
 
 namespace Protocol = Communication::Protocol;
-using Kind = ParameterDescription::Kind;
+using ParameterKind = ParameterDescription::Kind;
 
 constexpr std::uint32_t NUMBER_SIZE = sizeof(std::int32_t);
 /// What the part of a table without rows takes, with the padding of the part before it and its own.
 constexpr std::uint32_t EMPTY_PART_SIZE = 8 + Protocol::PART_HEADER_SIZE + 8;
 
 /// Returns null for a kind that goes together with tables.
-const char* refusedFeature(Kind kind) noexcept {
+const char* refusedFeature(ParameterKind kind) noexcept {
     switch (kind) {
-    case Kind::LOB: return "LOB";
-    case Kind::Stream: return "Tavec stream";
-    case Kind::Itab: return "itab";
-    case Kind::Plain: break;
+    case ParameterKind::LOB: return "LOB";
+    case ParameterKind::Stream: return "Tavec stream";
+    case ParameterKind::Itab: return "itab";
+    case ParameterKind::Plain: break;
     }
     return nullptr;
 }

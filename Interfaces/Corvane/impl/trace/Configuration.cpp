@@ -20,7 +20,7 @@ using SecureStore::UserProfile;
 
 constexpr const char* TRACE_FILE_NAME = "TRACEFILENAME";
 constexpr const char* TRACE_FLAGS = "TRACEFLAGS";
-constexpr const char* DEFAULT_TEMPLATE = "corvanetrace-%p.prt";
+constexpr const char* DEFAULT_FILE_NAME = "corvanetrace-%p.prt";
 
 bool isGiven(const char* name) noexcept {
     return name != nullptr && *name != '\0';
@@ -131,7 +131,7 @@ Result Configuration::getTraceFileNameFromConfig(const Place& place, std::span<c
         if (const Result result = read(); result != NOT_FOUND) {
             return result;
         }
-        return putRecord(place, TRACE_FILE_NAME, DEFAULT_TEMPLATE, errorText) == OK ? read() : FAILED;
+        return putRecord(place, TRACE_FILE_NAME, DEFAULT_FILE_NAME, errorText) == OK ? read() : FAILED;
     });
 }
 

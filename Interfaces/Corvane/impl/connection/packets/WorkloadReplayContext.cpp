@@ -39,7 +39,8 @@ WorkloadReplayContext& WorkloadReplayContext::operator+=(const WorkloadReplayCon
     return *this;
 }
 
-void WorkloadReplayContext::retrieveWorkloadReplayContext(const ReplySegment& segment, bool accumulate) {
+void WorkloadReplayContext::retrieveWorkloadReplayContext(const Communication::Protocol::ReplySegment& segment,
+                                                          bool accumulate) {
     if (!segment.isValid()) {
         return;
     }
@@ -53,7 +54,7 @@ void WorkloadReplayContext::retrieveWorkloadReplayContext(const ReplySegment& se
     }
 }
 
-void WorkloadReplayContext::read(const ReplySegment& segment) {
+void WorkloadReplayContext::read(const Communication::Protocol::ReplySegment& segment) {
     for (Part part = segment.getFirstPart(); part.isValid(); part = segment.GetNextPart(part)) {
         if (part.getPartKind() != PartKindEnum::WORKLOAD_REPLAY_CONTEXT) {
             continue;
