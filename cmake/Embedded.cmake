@@ -1,6 +1,7 @@
 # libdqapi_r.so, on Windows dqapi.dll: the database C API over SQLite.
 
 talvo_find_sources(embedded embedded)
+talvo_group_sources(embedded_code)
 add_library(dqapi_r SHARED ${embedded_code})
 target_link_libraries(dqapi_r PRIVATE SQLite::SQLite3)
 target_compile_definitions(dqapi_r PRIVATE SQLITE_ENABLE_PREUPDATE_HOOK) # Declares it: the library has it.
