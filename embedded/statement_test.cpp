@@ -86,6 +86,9 @@ TEST_F(Statements, GivesParametersTheTypesOfTheirColumns) {
         {"INSERT INTO t VALUES (:a, :b, :a), (:b, 'a', :c)", {448, 448, 528}},
         {"SELECT ?, '?' FROM t, \"u\"\"\" WHERE t.id = ?3 AND \"u\"\"\".id <> ?2 AND [a b] < ?", {448, 608, 496, 480}},
         {"SELECT #x FROM t WHERE data = ? AND id IN (:a, :a)", {448, 528, 496}},
+        // A name that hides a table or column says nothing.
+        {"SELECT 1 FROM t AS x JOIN \"u\"\"\" AS t WHERE x.id < t.id AND t.id = ?", {448}},
+        {"SELECT 1 FROM (SELECT name AS data, data AS name FROM t) AS x WHERE data = ? AND x.name = ?", {448, 448}},
     };
     for (const auto& [sql, expected] : cases) {
         const Prepared stmt(client, sql);

@@ -46,7 +46,9 @@ public:
           tokens_(tokens),
           uses_(uses),
           readTexts_(readTexts),
-          parameterAt_(numberParameters(statement, tokens)) {}
+          parameterAt_(numberParameters(statement, tokens)) {
+        findAliases();
+    }
 
     std::vector<ParameterColumn> find() && {
         findOperands();
@@ -55,6 +57,28 @@ public:
     }
 
 private:
+    /// Names that the statement gives itself. They may hide the tables and columns that are called so.
+    void findAliases() {
+        for (int i = 1; i < tokens_.size(); ++i) {
+            if (tokens_[i].isName() && !tokens_[i].is("AS") && givesName(i)) {
+                aliases_.push_back(tokens_[i].name());
+            }
+        }
+    }
+
+    /// Whether the name at `i` stands as in `x AS name`, `(...) name`, `FROM x name` or `WITH name AS (...)`.
+    bool givesName(int i) const {
+        const Token& before = tokens_[i - (tokens_[i - 1].is("AS") ? 2 : 1)];
+        const bool follows = tokens_[i - 1].is("AS") || before.is(")") ||
+                             (before.isName() && tokens_[i - 2].isOneOf("FROM", "JOIN", ",", ".")) ||
+                             before.isOneOf("WITH", "RECURSIVE");
+        return follows && !equalsIgnoringCase(before.name(), tokens_[i].name());
+    }
+
+    bool isAlias(std::string_view name) const {
+        return std::ranges::any_of(aliases_, [name](const auto& alias) { return equalsIgnoringCase(alias, name); });
+    }
+
     void addDeclaration(std::vector<std::string>& declarations, const char* schema, const std::string& table,
                         const std::string& column) const {
         const char* declaration = nullptr;
@@ -69,9 +93,14 @@ private:
     void add(int position, int name, Relation relation, bool followsOperator = false) {
         ParameterColumn column{static_cast<std::size_t>(parameterAt_[position]), relation, followsOperator,
                                tokens_[name].name()};
-        const std::string table = tokens_[name - 1].is(".") ? tokens_[name - 2].name() : "";
+        std::string table = tokens_[name - 1].is(".") ? tokens_[name - 2].name() : "";
+        if (isAlias(table)) {
+            table.clear();
+        }
+        const bool isKnown = relation == Relation::Stored || !isAlias(column.name);
         for (const ColumnUse& use : uses_) {
-            if ((use.updated || relation != Relation::Stored) && equalsIgnoringCase(use.column, column.name)) {
+            if (isKnown && (use.updated || relation != Relation::Stored) &&
+                equalsIgnoringCase(use.column, column.name)) {
                 addDeclaration(column.inAnyTable, use.schema.c_str(), use.table, use.column);
                 if (equalsIgnoringCase(use.table, table)) {
                     addDeclaration(column.inNamedTable, use.schema.c_str(), use.table, use.column);
@@ -270,6 +299,7 @@ private:
     const std::vector<ColumnUse>& uses_;
     const ReadTexts& readTexts_;
     const std::vector<int> parameterAt_;
+    std::vector<std::string> aliases_;
     std::vector<ParameterColumn> found_;
 };
 
