@@ -285,6 +285,19 @@ TEST_F(SharedFile, ATextThatRunsAgainMeetsTheNewSchema) {
     EXPECT_EQ(writer.run(query), "1,2");
 }
 
+TEST_F(SharedFile, AStatementThatHasRunMeetsTheNewSchema) {
+    const Prepared insert(writer, "INSERT INTO t VALUES (?)");
+    for (const Client* changer : {&reader, &writer}) {
+        changer->must("DROP TABLE t");
+        changer->must("CREATE TABLE t (n TINYINT)");
+        EXPECT_EQ(insert.run({"1"}), "");
+        changer->must("DROP TABLE t");
+        changer->must("CREATE TABLE t (n VARCHAR(3))");
+        EXPECT_EQ(insert.run({"a"}), "");
+        EXPECT_EQ(insert.run({"long"}), failure(TooLong));
+    }
+}
+
 TEST_F(SharedFile, AMistakeInATextWaitsForNoLock) {
     EXPECT_EQ(reader.run("PRAGMA busy_timeout = 3600000"), "3600000");
     EXPECT_EQ(committed(), "");

@@ -127,16 +127,14 @@ void Statement::execute() {
     rewind();
     if (!parameters_.areComplete(batchSize_)) {
         cursor_.openEmpty();
-    } else if (hasRun_) {
-        run();
     } else {
-        runFirstTime();
+        runWithCurrentTypes();
     }
 }
 
-/// SQLite compares the schema only when a statement runs. If another session has changed it, the parameters of this one
-/// have been described, and are converted, for columns that no longer exist.
-void Statement::runFirstTime() {
+/// SQLite compares the schema only when a statement runs. If that has changed, the parameters have been described, and
+/// are converted, for columns that no longer exist.
+void Statement::runWithCurrentTypes() {
     {
         const Session::SchemaGuard guard(session_, firstStep());
         try {
@@ -146,7 +144,7 @@ void Statement::runFirstTime() {
         } catch (const SchemaChanged&) {
         } catch (const Error&) {
             hasRun_ = guard.hasStepped();
-            if (hasRun_ || !session_.refreshSchema()) {
+            if (hasRun_ || (isUpToDate() && !session_.refreshSchema())) {
                 throw;
             }
         }
