@@ -409,11 +409,11 @@ export class ResultSet {
 
     /** The number of rows; negative when the database doesn't know it. */
     getRowCount(): number;
-    /** The number of columns of the current result. */
+    /** The number of columns of the current result; undefined once the result set is closed. */
     getColumnCount(): number;
     /** A column's name, or its alias in the query. */
     getColumnName(column: number): string;
-    /** Describes all columns. */
+    /** Describes all columns; undefined once the result set is closed. */
     getColumnInfo(): ColumnInfo[];
 
     /** Ends the cursor, so that the statement can run again. */
