@@ -291,6 +291,8 @@ TEST_F(SharedFile, AStatementThatHasRunMeetsTheNewSchema) {
         changer->must("DROP TABLE t");
         changer->must("CREATE TABLE t (n TINYINT)");
         EXPECT_EQ(insert.run({"1"}), "");
+        writer.must("CREATE TEMP VIEW v AS SELECT 1");  // This change alone it would notice by itself.
+        writer.must("DROP VIEW v");
         changer->must("DROP TABLE t");
         changer->must("CREATE TABLE t (n VARCHAR(3))");
         EXPECT_EQ(insert.run({"a"}), "");

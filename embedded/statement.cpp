@@ -50,18 +50,21 @@ void allOrNothing(Session& session, Work work) {
     }
 }
 
-}  // namespace
-
-std::unique_ptr<Statement> Statement::prepare(Session& session, const char* sql) {
-    const auto compile = [&] { return std::make_unique<Statement>(session, sql, compileProgram(session, sql)); };
+Program compileForCurrentSchema(Session& session, const char* sql) {
     try {
-        return compile();
+        return compileProgram(session, sql);
     } catch (const Error&) {
         if (!session.refreshSchema()) {
             throw;
         }
     }
-    return compile();
+    return compileProgram(session, sql);
+}
+
+}  // namespace
+
+std::unique_ptr<Statement> Statement::prepare(Session& session, const char* sql) {
+    return std::make_unique<Statement>(session, sql, compileForCurrentSchema(session, sql));
 }
 
 Statement::Statement(Session& session, const char* sql, Program program)
@@ -142,9 +145,13 @@ void Statement::runWithCurrentTypes() {
             hasRun_ = true;
             return;
         } catch (const SchemaChanged&) {
+            session_.refreshSchema();  // Another session may have changed more than this one knows yet.
         } catch (const Error&) {
             hasRun_ = guard.hasStepped();
-            if (hasRun_ || (isUpToDate() && !session_.refreshSchema())) {
+            if (!hasRun_) {
+                session_.refreshSchema();
+            }
+            if (hasRun_ || isUpToDate()) {
                 throw;
             }
         }
@@ -155,7 +162,7 @@ void Statement::runWithCurrentTypes() {
 }
 
 void Statement::compileAgain() {
-    Program program = compileProgram(session_, sql_.c_str());
+    Program program = compileForCurrentSchema(session_, sql_.c_str());
     cursor_.close();
     cursor_.describe(nullptr);
     steps_ = std::move(program.steps);
