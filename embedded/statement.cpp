@@ -208,16 +208,8 @@ void Statement::run() {
             (functionCode_ == FunctionCode::Transaction && Tokens(sql_)[0].is("ROLLBACK"))) {
             session_.noteSchemaChange();
         }
-        std::int64_t rows = 0;
-        if (batchSize_ > 1) {
-            rows = writeBatch();
-        } else if (checkedTables_.empty()) {
-            rows = writeRow(0);
-        } else {
-            allOrNothing(session_, [&] { rows = writeRow(0); });
-        }
         affectedRows_ =
-            static_cast<std::int32_t>(std::min<std::int64_t>(rows, std::numeric_limits<std::int32_t>::max()));
+            static_cast<std::int32_t>(std::min<std::int64_t>(write(), std::numeric_limits<std::int32_t>::max()));
     }
     cursor_.openEmpty();
 }
@@ -245,6 +237,24 @@ void Statement::call() {
     parameters_.pass(session_, firstStep(), 0, /*copy=*/false);
     session_.step(firstStep());
     parameters_.takeOutputs(firstStep());
+}
+
+std::int64_t Statement::write() {
+    if (batchSize_ > 1) {
+        return writeBatch();
+    }
+    const bool alters = functionCode_ == FunctionCode::Definition && Tokens(sql_)[0].is("ALTER");
+    if (checkedTables_.empty() && !alters) {
+        return writeRow(0);
+    }
+    std::int64_t affected = 0;
+    allOrNothing(session_, [&] {
+        affected = writeRow(0);
+        if (alters) {
+            checkAddedColumn(session_, Tokens(sql_));
+        }
+    });
+    return affected;
 }
 
 std::int64_t Statement::writeRow(std::size_t row) {

@@ -55,6 +55,7 @@ private:
     void run();
     void query();
     void call();
+    std::int64_t write();
     std::int64_t writeRow(std::size_t row);
     std::int64_t writeBatch();
 

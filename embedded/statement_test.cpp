@@ -235,6 +235,14 @@ TEST_F(Statements, ChecksWhateverAStatementStores) {
     }
 }
 
+TEST_F(Statements, AddsNoColumnWhoseDefaultItsRowsCannotDeliver) {
+    client.must("INSERT INTO t (id) VALUES (1)");
+    EXPECT_EQ(client.run("ALTER TABLE t ADD flag BOOLEAN DEFAULT 'no'"), failure(NotConvertible));
+    EXPECT_EQ(client.run("ALTER TABLE main.t ADD COLUMN \"a b\" TINYINT AS (id * 300)"), failure(OutOfRange));
+    client.must("ALTER TABLE t ADD flag BOOLEAN DEFAULT '1'");
+    EXPECT_EQ(client.run("SELECT id, flag FROM t"), "1,1");
+}
+
 TEST_F(Statements, ChangesARowInWhichAnotherProgramHasLeftAMisfit) {
     client.must("CREATE TABLE u (n INTEGER, s)");
     client.must("INSERT INTO u VALUES (300, 'a')");

@@ -8,15 +8,6 @@
 namespace embedded {
 namespace {
 
-/// The type, unless a column that declares it can deliver every value.
-std::optional<SqlType> demandedType(std::string_view declaration) {
-    const auto type = parseDeclaredType(declaration);
-    const bool takesAll = !type || type->native == NATIVE_DATE || type->native == NATIVE_TIME ||
-                          type->native == NATIVE_TIMESTAMP || type->native == NATIVE_LONG_BINARY ||
-                          (type->data == A_STRING && type->maxSize == 0);
-    return takesAll ? std::nullopt : type;
-}
-
 bool fits(Session& session, const std::string& expression, const SqlType& type) {
     const std::string query = "SELECT " + expression;
     const char* sql = query.c_str();
@@ -55,6 +46,14 @@ StoredTable describeTable(Session& session, const std::string& schema, const std
 }
 
 }  // namespace
+
+std::optional<SqlType> demandedType(std::string_view declaration) {
+    const auto type = parseDeclaredType(declaration);
+    const bool takesAll = !type || type->native == NATIVE_DATE || type->native == NATIVE_TIME ||
+                          type->native == NATIVE_TIMESTAMP || type->native == NATIVE_LONG_BINARY ||
+                          (type->data == A_STRING && type->maxSize == 0);
+    return takesAll ? std::nullopt : type;
+}
 
 std::shared_ptr<const StoredTable> StoredTables::find(Session& session, const std::string& schema,
                                                       const std::string& name) {

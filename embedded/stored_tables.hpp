@@ -12,6 +12,9 @@ namespace embedded {
 
 class Session;
 
+/// The type that a declaration stands for, unless a column with it can deliver every value.
+std::optional<SqlType> demandedType(std::string_view declaration);
+
 /// What the rows of a table may hold.
 struct StoredTable {
     struct Column {

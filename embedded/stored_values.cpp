@@ -29,6 +29,15 @@ Value readSide(int (*side)(sqlite3*, int, sqlite3_value**), sqlite3* database, i
     return side(database, column, &value) == SQLITE_OK && value != nullptr ? readValue(value) : Value();
 }
 
+void checkColumn(const Value& value, const SqlType& type, const std::string& name, std::string& scratch) {
+    try {
+        checkStored(value, type, scratch);
+    } catch (Error& error) {
+        error.text += " (column " + name + ")";
+        throw;
+    }
+}
+
 }  // namespace
 
 CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const std::vector<ColumnUse>& uses,
@@ -54,6 +63,30 @@ CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const st
     const bool rowsAreGiven = insertions == 0 || (insertions == 1 && insertedValues > 0);
     const bool allFit = allOthersFit && rowsAreGiven && columnsStoredIn.size() == assignedColumns + insertedValues;
     return allFit ? CheckedTables() : tables;
+}
+
+void checkAddedColumn(Session& session, const Tokens& tokens) {
+    const int table = tokens[3].is(".") ? 4 : 2;
+    if (!tokens[0].is("ALTER") || !tokens[table + 1].is("ADD")) {
+        return;
+    }
+    const std::string name(tokens[table + (tokens[table + 2].is("COLUMN") ? 3 : 2)].text);
+    std::string query = "SELECT " + name + " FROM ";
+    for (int i = 2; i <= table; ++i) {
+        query += tokens[i].text;
+    }
+    query += " LIMIT 1";
+    const char* sql = query.c_str();
+    const Compiled added = session.compile(sql);
+    const char* declaration = sqlite3_column_decltype(added.get(), 0);
+    const auto type = declaration != nullptr ? demandedType(declaration) : std::nullopt;
+    if (type && session.step(added.get())) {
+        const Value value = readColumn(added.get(), 0);
+        std::string scratch;
+        if (!value.hasBytes() || !type->holdsBytes()) {
+            checkColumn(value, *type, name, scratch);
+        }
+    }
 }
 
 StoredValuesCheck::StoredValuesCheck(const Session& session, const CheckedTables& tables, bool checksLengths)
@@ -105,11 +138,10 @@ void StoredValuesCheck::checkRow(sqlite3* database, int operation, const StoredT
             continue;
         }
         try {
-            checkStored(value, *column.type, scratch_);
+            checkColumn(value, *column.type, column.name, scratch_);
         } catch (Error& error) {
             // What another program has left in the file mustn't keep the row's other columns from being changed.
             if (operation != SQLITE_UPDATE || value != readSide(sqlite3_preupdate_old, database, index)) {
-                error.text += " (column " + column.name + ")";
                 misfit_ = std::move(error);
             }
         }

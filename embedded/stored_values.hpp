@@ -15,6 +15,9 @@ using CheckedTables = std::vector<std::shared_ptr<const StoredTable>>;
 CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const std::vector<ColumnUse>& uses,
                                 const std::vector<std::string>& columnsStoredIn);
 
+/// Throws when `ALTER TABLE ... ADD` has given the rows of a table a value that doesn't fit the new column.
+void checkAddedColumn(Session& session, const Tokens& tokens);
+
 /// Checks all that the session writes into these tables as long as it exists.
 class StoredValuesCheck {
 public:
