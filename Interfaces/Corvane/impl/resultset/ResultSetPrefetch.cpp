@@ -106,7 +106,8 @@ void ResultSetPrefetch::receivePrefetchReply() {
     } else {
         m_state = State::Failed;
         const std::uint64_t ended = connection.transaction().transactionCount();
-        m_transactionsEnded = ended != endedBefore ? ended : 0;
+        // Under auto-commit every reply ends one, and no error speaks of what other statements have stored.
+        m_transactionsEnded = ended != endedBefore && !connection.settings().autocommit ? ended : 0;
         m_cachedReply.release();
     }
 }
