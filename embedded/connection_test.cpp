@@ -198,6 +198,18 @@ TEST(Connect, TakesStatementsAtTheirWord) {
     EXPECT_NE(client.run("INSERT INTO u VALUES (1)"), "");
     EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
     EXPECT_EQ(vexel_prepare(client, "CREATE INDEX i ON t (\"misspelt\")"), nullptr);
+    EXPECT_EQ(vexel_prepare(client, "SELECT missing FROM t"), nullptr);
+    EXPECT_EQ(errorText(client), "no such column: missing");
+    EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
+}
+
+TEST(Connect, ReadsViewsOfOldFilesWithTextsInDoubleQuotes) {
+    const Client client;
+    client.must("CREATE VIEW v AS SELECT 'text' AS t");
+    client.must("PRAGMA writable_schema = ON");
+    client.must("UPDATE sqlite_schema SET sql = replace(sql, '''', '\"')");
+    client.must("PRAGMA writable_schema = RESET");
+    EXPECT_EQ(client.run("SELECT t FROM v"), "text");
 }
 
 TEST_F(SharedFile, TransactionsFollowTheAutocommitMode) {

@@ -49,12 +49,21 @@ std::string plainFileName(std::string_view name) {
     return (name.starts_with("file:") ? "./" : "") + std::string(name);
 }
 
-/// SQLite has kept two old faults for old programs: a misspelt name in double quotes is a text, so that a condition
-/// with it holds for every row or for none, and foreign keys aren't enforced.
-void makeStrict(sqlite3* database) {
-    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
-    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
-    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+/// Whether an unknown name in double quotes is a text. That is an old fault of SQLite's: a condition with a misspelt
+/// column holds for every row or for none.
+void takeNamesForTexts(sqlite3* database, bool on) {
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, on ? 1 : 0, nullptr);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, on ? 1 : 0, nullptr);
+}
+
+/// Whether the last error is about a column that `sql` itself doesn't have in double quotes. Then a view or trigger may
+/// have such a text.
+bool missesColumnOfSchema(sqlite3* database, std::string_view sql) {
+    constexpr std::string_view Missing = "no such column: ";
+    const std::string_view error = sqlite3_errmsg(database);
+    const std::size_t position = error.rfind(Missing);
+    return position != std::string_view::npos &&
+           sql.find(inQuotes(error.substr(position + Missing.size()))) == std::string_view::npos;
 }
 
 const char* sqlstateOf(int primaryCode) {
@@ -107,7 +116,8 @@ void Session::open() {
     sqlite3_progress_handler(handle, StepsBetweenChecks, onProgress, this);
     sqlite3_busy_handler(handle, onBusy, this);
     sqlite3_set_authorizer(handle, onAccess, this);
-    makeStrict(handle);
+    takeNamesForTexts(handle, false);
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
 
     const std::int64_t number = ++lastSessionNumber;
     if (TestAids::requested()) {
@@ -186,7 +196,15 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
     sqlite3_stmt* statement = nullptr;
     uses_ = uses;
     sqlite3_stmt* const outer = std::exchange(running_, nullptr);
-    const int result = sqlite3_prepare_v2(handle, sql, -1, &statement, &sql);
+    const char* const start = sql;
+    int result = sqlite3_prepare_v2(handle, start, -1, &statement, &sql);
+    if (result == SQLITE_ERROR && missesColumnOfSchema(handle, start)) {
+        takeNamesForTexts(handle, true);  // For good, if that helps: each switch makes all statements compile anew.
+        result = sqlite3_prepare_v2(handle, start, -1, &statement, &sql);
+        if (result != SQLITE_OK) {
+            takeNamesForTexts(handle, false);
+        }
+    }
     running_ = outer;
     uses_ = nullptr;
     if (std::exchange(busyTimeoutWasSet_, false)) {
