@@ -10,6 +10,7 @@
 #include "Interfaces/Corvane/impl/runtime/ClientAllocator.hpp"
 #include "testing/api_fixture.hpp"
 #include "testing/crypto_stand_in.hpp"
+#include "testing/prepared_keys.hpp"
 #include "testing/temporary_directory.hpp"
 #include "testserver/key_catalogue.hpp"
 
@@ -133,6 +134,9 @@ protected:
     }
 
     TemporaryDirectory directory;
+
+private:
+    const PreparedKeys m_preparedKeys;
 };
 
 }  // namespace testing
