@@ -106,14 +106,12 @@ void Cancellation::copyLogon() {
     }
 }
 
-/// The server may have stopped answering, which is why the application calls.
+/// The server may have stopped answering, which is why the application calls. Shorter limits of its own connects don't
+/// count here: what runs must not be aborted before the wait is over, nor be left alone because a logon has given up.
 void Cancellation::limitAnswers(std::uint32_t waitTime) {
-    const ConnectionSettings& settings = m_connection.settings();
     m_answerLimit = std::max(waitTime, SHORTEST_ANSWER_LIMIT);
-    for (const std::uint32_t usual : {settings.connectTimeout, settings.communicationTimeout}) {
-        m_answerLimit = usual != 0 ? std::min(m_answerLimit, usual) : m_answerLimit;
-    }
     m_properties.setUIntProperty("connectTimeout", m_answerLimit);
+    m_properties.setUIntProperty("nodeConnectTimeout", m_answerLimit);
     m_properties.setUIntProperty("communicationTimeout", m_answerLimit);
     m_properties.put("heartbeatTime", "0");  // each sign of life would restart the limit
     m_properties.put("reconnect", "0");

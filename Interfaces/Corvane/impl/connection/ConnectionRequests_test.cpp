@@ -392,6 +392,20 @@ TEST_F(CancelTest, KeepsToItsWaitWhenTheServerHasStoppedAnswering) {
     }
 }
 
+TEST_F(CancelTest, UsesItsWholeWaitAlsoWhenAConnectMayTakeOnlyPartOfIt) {
+    constexpr std::uint32_t WAIT = 1500;
+    for (const char* const limit : {"nodeConnectTimeout", "connectTimeout"}) {
+        testing::yieldUntil([&] { return connect({{limit, "500"}}) == CORVANE_OK; });
+        auto query = block(false);
+        server.once(MessageType::InfoExchange, fallsSilentAfter(0));
+        const support::StopWatch watch(WAIT);
+        EXPECT_EQ(cancel(false, WAIT), CORVANE_SUCCESS_WITH_INFO) << limit;
+        EXPECT_EQ(watch.remaining(), 0U) << limit;
+        connection.abort();
+        EXPECT_EQ(query.get(), CORVANE_NOT_OK);
+    }
+}
+
 TEST_F(CancelTest, AbortsNothingWhenTheServerRefusesTheLogon) {
     auto query = block(true);
     server.always(MessageType::Connect, failsWith({10, "authentication failed"}));
