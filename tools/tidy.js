@@ -72,7 +72,8 @@ async function check(files) {
         return;
     }
     const options = ['-p', build, '--quiet', '--extra-arg=-Wno-unknown-warning-option'];
-    if (files.length > 1) {
+    const areJoined = files.length > 1;
+    if (areJoined) {
         options.push(...join(files, path.join(scratch, path.basename(mark))));
     }
     const [error, output] = await new Promise((resolve) => {
@@ -80,8 +81,8 @@ async function check(files) {
     });
     const unused = files.flatMap(unusedDeclarations);
     if (error || unused.length > 0) {
-        console.error(unused.join('') + separate(output || error?.message || '', files));
-        if (output.includes('[clang-diagnostic-error]') && files.length > 1) {
+        console.error(unused.join('') + (areJoined ? separate(output, files) : output) || error.message);
+        if (output.includes('[clang-diagnostic-error]') && areJoined) {
             console.error('If each file compiles alone, two have a name in common: see cmake/Groups.cmake.');
         }
         process.exitCode = 1;
