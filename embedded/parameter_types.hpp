@@ -15,6 +15,8 @@ struct ParameterDescription {
     SqlType type = {};
     bool hasType = false;       ///< Without one it keeps the type of the value given, and `type` only stands in.
     std::string storedIn = {};  ///< The column that the value goes into unchanged, if any: then it has to fit `type`.
+
+    bool operator==(const ParameterDescription&) const = default;
 };
 
 struct DescribedParameters {

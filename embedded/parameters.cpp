@@ -72,7 +72,8 @@ Parameters::Parameters(std::vector<ParameterDescription> descriptions) : states_
 }
 
 void Parameters::describeAgain(std::vector<ParameterDescription> descriptions) {
-    current_ = &descriptions_.emplace_front(std::move(descriptions));
+    const auto known = std::ranges::find(descriptions_, descriptions);
+    current_ = known != descriptions_.end() ? &*known : &descriptions_.emplace_front(std::move(descriptions));
 }
 
 const ParameterDescription& Parameters::at(std::int32_t index) const {

@@ -77,7 +77,7 @@ private:
 
     const std::vector<ParameterDescription>& descriptions() const { return *current_; }
 
-    /// The first ones are in force. The others stay, since another thread may be reading them.
+    /// All that were ever in force, each once. They stay, since another thread may be reading them.
     std::forward_list<std::vector<ParameterDescription>> descriptions_;
     std::atomic<const std::vector<ParameterDescription>*> current_;
     std::vector<State> states_;

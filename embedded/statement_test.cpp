@@ -262,6 +262,20 @@ TEST_F(Statements, ATypeThatWasRolledBackNoLongerHolds) {
     EXPECT_EQ(client.run("INSERT INTO u VALUES (301)"), failure(OutOfRange));
 }
 
+TEST_F(Statements, KeepsNoMemoryForEachChangeOfTheSchema) {
+    const Prepared query(client, "SELECT id FROM t WHERE id = ?");
+    const auto heapAfter = [&](int changes) {
+        for (int i = 0; i < changes; ++i) {
+            client.must("CREATE TEMP TABLE u (a)");
+            EXPECT_EQ(query.run({1.0}), "");
+            client.must("DROP TABLE u");
+        }
+        return std::stoll(client.run("SELECT heap_bytes()"));
+    };
+    const auto before = heapAfter(10);
+    EXPECT_LT(heapAfter(500) - before, 20000);
+}
+
 TEST_F(Statements, NeedsEveryInputAgainForEachExecution) {
     const Prepared stmt(client, "SELECT ? || column1 FROM (VALUES (1), (2))");
     EXPECT_EQ(stmt.run({"a"}), "a1;a2");
