@@ -16,6 +16,7 @@
 #include "Interfaces/node/dqapi/dqapi.h"
 #include "embedded/connect_text.hpp"
 #include "embedded/error.hpp"
+#include "embedded/extended_precision.hpp"
 #include "embedded/sql/parameter_columns.hpp"
 #include "embedded/stored_tables.hpp"
 #include "embedded/test_aids.hpp"
@@ -63,6 +64,7 @@ public:
     private:
         Session& session_;
         const Caller* outer_;  ///< Set when a callback calls the library.
+        [[no_unique_address]] ExtendedPrecision precision_;
     };
 
     /// Of all sessions, from now on; negative: no limit but the usual. Any thread.
