@@ -375,6 +375,9 @@ int EncodedString::compare(const EncodedString& left, const EncodedString& right
     if (left.m_encoding == Ascii && right.m_encoding == Ascii) {
         return std::strcmp(left.buffer(), right.buffer());
     }
+    if (left.m_encoding == right.m_encoding && equalTo(left, right)) {  // as when a map has found its key
+        return 0;
+    }
     return visitComparable(left, [&](auto l) {
         return visitComparable(right, [&](auto r) {
             for (; !l.atEnd() && !r.atEnd(); ++l, ++r) {
