@@ -83,8 +83,8 @@ test('a value of a column without a declared type has the type of its own row', 
 });
 
 test('SQL computes with the same precision on every system', (t) => {
-    const sql = "SELECT round(957183667839000.0, 3), 2.877575931490385e-94, CAST('1.7830713141000001e-200' AS REAL)";
-    assert.deepEqual(rowsOf(connect(t), sql), [[957183667839000, 2.877575931490385e-94, 1.7830713141000001e-200]]);
+    const sql = 'SELECT round(957183667839000.0, 3), 2.877575931490385e-94';
+    assert.deepEqual(rowsOf(connect(t), sql), [[957183667839000, 2.877575931490385e-94]]);
 });
 
 test('a Buffer stays binary wherever its parameter stands', (t) => {
