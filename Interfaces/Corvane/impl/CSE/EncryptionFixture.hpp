@@ -136,7 +136,7 @@ protected:
     TemporaryDirectory directory;
 
 private:
-    const PreparedKeys m_preparedKeys;
+    PreparedKeys m_preparedKeys;
 };
 
 }  // namespace testing
