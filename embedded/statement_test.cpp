@@ -235,6 +235,14 @@ TEST_F(Statements, ChecksWhateverAStatementStores) {
     }
 }
 
+TEST_F(Statements, ChecksTheRightColumnsOfATableWithoutRowNumbers) {
+    client.must("CREATE TABLE u (v TEXT AS (s), s VARCHAR(9), n TINYINT, PRIMARY KEY (n, s)) WITHOUT ROWID");
+    EXPECT_EQ(client.run("INSERT INTO u VALUES ('a', 300)"), failure(OutOfRange));
+    EXPECT_EQ(client.run("INSERT INTO u VALUES ('a', 1)"), "");
+    EXPECT_EQ(client.run("UPDATE u SET s = 'b', n = n + 1"), "");
+    EXPECT_EQ(client.run("UPDATE u SET n = n + 300"), failure(OutOfRange));
+}
+
 TEST_F(Statements, AddsNoColumnWhoseDefaultItsRowsCannotDeliver) {
     client.must("INSERT INTO t (id) VALUES (1)");
     EXPECT_EQ(client.run("ALTER TABLE t ADD flag BOOLEAN DEFAULT 'no'"), failure(NotConvertible));

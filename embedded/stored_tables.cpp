@@ -22,12 +22,21 @@ bool fits(Session& session, const std::string& expression, const SqlType& type) 
     }
 }
 
+bool hasRowNumbers(Session& session, const std::string& schema, const std::string& table) {
+    constexpr int WithoutRowid = 4;
+    const std::string query = "PRAGMA " + inQuotes(schema) + ".table_list(" + inQuotes(table) + ")";
+    const char* sql = query.c_str();
+    const Compiled found = session.compile(sql);
+    return !session.step(found.get()) || readColumn(found.get(), WithoutRowid).integer == 0;
+}
+
 StoredTable describeTable(Session& session, const std::string& schema, const std::string& name) {
     enum { Name = 1, Type = 2, Default = 4, Hidden = 6 };
     constexpr std::int64_t ComputedWhenRead = 2;
     constexpr std::int64_t ComputedWhenStored = 3;
 
     StoredTable table{schema, name, {}};
+    int skipped = 0;  // Columns that aren't stored: only in a table WITHOUT ROWID do they have numbers.
     const std::string query = "PRAGMA " + inQuotes(schema) + ".table_xinfo(" + inQuotes(name) + ")";
     const char* sql = query.c_str();
     const Compiled columns = session.compile(sql);
@@ -35,12 +44,14 @@ StoredTable describeTable(Session& session, const std::string& schema, const std
     while (session.step(columns.get())) {
         const std::int64_t kind = readColumn(columns.get(), Hidden).integer;
         if (kind == ComputedWhenRead) {
+            skipped += hasRowNumbers(session, schema, name) ? 0 : 1;
             continue;
         }
         const auto type = demandedType(text(Type));
         const std::string value = text(Default);
         const bool fitsUnset = !type || (kind != ComputedWhenStored && (value.empty() || fits(session, value, *type)));
-        table.columns.push_back({text(Name), type, fitsUnset});
+        const int number = static_cast<int>(table.columns.size()) + skipped;
+        table.columns.push_back({text(Name), number, type, fitsUnset});
     }
     return table;
 }

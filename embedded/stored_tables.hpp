@@ -19,6 +19,7 @@ std::optional<SqlType> demandedType(std::string_view declaration);
 struct StoredTable {
     struct Column {
         std::string name;
+        int number;  ///< By which `sqlite3_preupdate_old` knows it, and `sqlite3_preupdate_new` in an INSERT.
         std::optional<SqlType> type;  ///< None when any value will do.
         bool fitsUnset;  ///< Whether it demands no more than its default gives. False also for a computed column.
     };

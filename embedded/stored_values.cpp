@@ -132,7 +132,7 @@ void StoredValuesCheck::checkRow(sqlite3* database, int operation, const StoredT
         if (!column.type) {
             continue;
         }
-        const int index = static_cast<int>(i);
+        const int index = operation == SQLITE_INSERT ? column.number : static_cast<int>(i);
         const Value value = readSide(sqlite3_preupdate_new, database, index);
         if (!checksLengths_ && value.hasBytes() && column.type->holdsBytes()) {
             continue;
@@ -141,7 +141,7 @@ void StoredValuesCheck::checkRow(sqlite3* database, int operation, const StoredT
             checkColumn(value, *column.type, column.name, scratch_);
         } catch (Error& error) {
             // What another program has left in the file mustn't keep the row's other columns from being changed.
-            if (operation != SQLITE_UPDATE || value != readSide(sqlite3_preupdate_old, database, index)) {
+            if (operation != SQLITE_UPDATE || value != readSide(sqlite3_preupdate_old, database, column.number)) {
                 misfit_ = std::move(error);
             }
         }
