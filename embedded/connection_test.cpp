@@ -212,6 +212,20 @@ TEST(Connect, ReadsViewsOfOldFilesWithTextsInDoubleQuotes) {
     EXPECT_EQ(client.run("SELECT t FROM v"), "text");
 }
 
+TEST(Connect, ChangesOldFilesWithTextsInDoubleQuotes) {
+    const Client client;
+    client.must("CREATE TABLE t (n INTEGER, s VARCHAR(5) CHECK (s <> 'x'))");
+    client.must("CREATE TRIGGER g AFTER INSERT ON t BEGIN UPDATE t SET s = 'y'; END");
+    client.must("PRAGMA writable_schema = ON");
+    client.must("UPDATE sqlite_schema SET sql = replace(sql, '''', '\"')");
+    client.must("PRAGMA writable_schema = RESET");
+    client.must("VACUUM");
+    client.must("ALTER TABLE t RENAME COLUMN n TO number");
+    EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"n\" <> 'x'"), nullptr);
+    client.must("INSERT INTO t (number) VALUES (1)");
+    EXPECT_EQ(client.run("SELECT number, s FROM t"), "1,y");
+}
+
 TEST_F(SharedFile, TransactionsFollowTheAutocommitMode) {
     EXPECT_TRUE(vexel_commit(writer));
     writer.must("INSERT INTO t VALUES (1)");

@@ -56,11 +56,10 @@ void takeNamesForTexts(sqlite3* database, bool on) {
     sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, on ? 1 : 0, nullptr);
 }
 
-/// Whether the last error is about a column that `sql` itself doesn't have in double quotes. Then a view or trigger may
-/// have such a text.
-bool missesColumnOfSchema(sqlite3* database, std::string_view sql) {
+/// Whether `error` is about a column that `sql` itself doesn't have in double quotes. Then the schema may have such a
+/// text.
+bool missesColumnOfSchema(std::string_view error, std::string_view sql) {
     constexpr std::string_view Missing = "no such column: ";
-    const std::string_view error = sqlite3_errmsg(database);
     const std::size_t position = error.rfind(Missing);
     return position != std::string_view::npos &&
            sql.find(inQuotes(error.substr(position + Missing.size()))) == std::string_view::npos;
@@ -198,7 +197,7 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
     sqlite3_stmt* const outer = std::exchange(running_, nullptr);
     const char* const start = sql;
     int result = sqlite3_prepare_v2(handle, start, -1, &statement, &sql);
-    if (result == SQLITE_ERROR && missesColumnOfSchema(handle, start)) {
+    if (result == SQLITE_ERROR && missesColumnOfSchema(sqlite3_errmsg(handle), start)) {
         takeNamesForTexts(handle, true);  // For good, if that helps: each switch makes all statements compile anew.
         result = sqlite3_prepare_v2(handle, start, -1, &statement, &sql);
         if (result != SQLITE_OK) {
@@ -215,6 +214,25 @@ Compiled Session::compile(const char*& sql, std::vector<ColumnUse>* uses) {
         throw explain(result);
     }
     return Compiled(statement);
+}
+
+void Session::changeSchema(std::string_view sql, const std::function<void()>& change) {
+    try {
+        change();
+        return;
+    } catch (const Error& error) {
+        if (!missesColumnOfSchema(error.text, sql)) {
+            throw;
+        }
+    }
+    takeNamesForTexts(database(), true);
+    try {
+        change();
+    } catch (...) {
+        takeNamesForTexts(database(), false);
+        throw;
+    }
+    takeNamesForTexts(database(), false);
 }
 
 bool Session::refreshSchema() {

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -129,6 +130,9 @@ public:
     /// Rises with each change of the schema that the session gets to know of, and sometimes without one.
     std::uint64_t schemaChanges() const { return schemaChanges_; }
     void noteSchemaChange() { ++schemaChanges_; }
+    /// Runs the statement `sql` by calling `change`, a second time if a text in double quotes in the schema of an old
+    /// file was in its way: some statements read the whole schema again while they run.
+    void changeSchema(std::string_view sql, const std::function<void()>& change);
     /// Has SQLite compare the schema that it knows with the one in the files, which it does by itself only when a
     /// statement runs. Returns whether it has changed.
     bool refreshSchema();

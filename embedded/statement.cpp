@@ -243,18 +243,28 @@ std::int64_t Statement::write() {
     if (batchSize_ > 1) {
         return writeBatch();
     }
-    const bool alters = functionCode_ == FunctionCode::Definition && Tokens(sql_)[0].is("ALTER");
-    if (checkedTables_.empty() && !alters) {
+    if (functionCode_ == FunctionCode::Definition) {
+        session_.changeSchema(sql_, [this] { define(); });
+        return 0;
+    }
+    if (checkedTables_.empty()) {
         return writeRow(0);
     }
     std::int64_t affected = 0;
-    allOrNothing(session_, [&] {
-        affected = writeRow(0);
-        if (alters) {
-            checkAddedColumn(session_, Tokens(sql_));
-        }
-    });
+    allOrNothing(session_, [&] { affected = writeRow(0); });
     return affected;
+}
+
+void Statement::define() {
+    const Tokens tokens(sql_);
+    if (!tokens[0].is("ALTER")) {
+        writeRow(0);
+        return;
+    }
+    allOrNothing(session_, [&] {
+        writeRow(0);
+        checkAddedColumn(session_, tokens);
+    });
 }
 
 std::int64_t Statement::writeRow(std::size_t row) {

@@ -56,6 +56,7 @@ private:
     void query();
     void call();
     std::int64_t write();
+    void define();
     std::int64_t writeRow(std::size_t row);
     std::int64_t writeBatch();
 
