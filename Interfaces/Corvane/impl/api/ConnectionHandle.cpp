@@ -27,10 +27,15 @@ Corvane_Retcode outOfMemory(Connection& connection) noexcept {
     return CORVANE_NOT_OK;
 }
 
-/// Calls `operation(connection)` without the connection's lock, from any thread.
+/// Calls `operation(connection)` without the connection's lock, from any thread. While the handle gets another
+/// connection it returns `idle`, which is what that one would answer.
 template <class Operation>
-auto fromAnyThread(const Corvane_Connection& handle, Operation operation) {
+auto fromAnyThread(const Corvane_Connection& handle, std::invoke_result_t<Operation, Connection&> idle,
+                   Operation operation) {
     Storage& storage = Storage::of(handle);
+    if (storage.isLeaving) {
+        return idle;
+    }
     const std::shared_lock shared(storage.binding);
     return operation(storage.connection());
 }
@@ -39,7 +44,7 @@ auto fromAnyThread(const Corvane_Connection& handle, Operation operation) {
 template <class Operation>
 Corvane_Retcode interrupt(const Corvane_Connection& handle, Operation operation) noexcept {
     try {
-        return fromAnyThread(handle, operation);
+        return fromAnyThread(handle, CORVANE_NO_DATA_FOUND, operation);
     } catch (const zemtc::exception& error) {
         error.ignore_on_purpose();
         return CORVANE_NOT_OK;
@@ -48,7 +53,7 @@ Corvane_Retcode interrupt(const Corvane_Connection& handle, Operation operation)
 
 template <class Operation>
 std::size_t readTrace(const Corvane_Connection& handle, Operation operation) {
-    return fromAnyThread(handle,
+    return fromAnyThread(handle, 0,
                          [&](Connection& c) { return c.getTracer() != nullptr ? operation(*c.getTracer()) : 0; });
 }
 

@@ -400,5 +400,22 @@ TEST_F(PoolsTest, ConcurrentBorrowersGetOnlyTheirOwnUsersSessionsAndNeverTheSame
     EXPECT_EQ(environment.getInUsePooledConnectionCount(), 0);
 }
 
+TEST_F(PoolsTest, CloseEndsWhileManyThreadsCancelWithoutAPause) {
+    std::atomic<bool> done = false;
+    std::vector<std::jthread> threads;
+    while (threads.size() < 8) {
+        threads.emplace_back([&] {
+            while (!done) {
+                connection->cancel();
+            }
+        });
+    }
+    for (int round = 0; round < 20; ++round) {
+        EXPECT_EQ(connect(connection, POOLED), CORVANE_OK) << errorOf(connection);
+        EXPECT_EQ(connection->close(), CORVANE_OK) << errorOf(connection);
+    }
+    done = true;
+}
+
 }  // namespace
 }  // namespace Corvane

@@ -140,12 +140,14 @@ Connection& Corvane_ConnectionItemStorageForConnection::rebind(Connection& next)
     statements.forEach([](Corvane_StatementStorage& statement) { statement.detach(); });
     previous.keptLOBs().closeAll();
 
+    isLeaving = true;
     const std::unique_lock exclusive(binding);
     for (unsigned hold = 0; hold < applicationHolds; ++hold) {
         next.lock();
         previous.unlock();
     }
     init(next);
+    isLeaving = false;
     return previous;
 }
 

@@ -6,6 +6,7 @@
 // The internal objects belong to one another in the same way. A storage only points at its own.
 #pragma once
 
+#include <atomic>
 #include <shared_mutex>
 
 #include "Interfaces/Corvane/impl/runtime/Profile.hpp"
@@ -135,6 +136,9 @@ struct Corvane_ConnectionItemStorageForConnection final : Corvane_ConnectionItem
     /// Shared by whoever reaches the connection without its lock, and exclusive while the connection is exchanged: a
     /// cancel must never hit the next borrower of a pooled one.
     std::shared_mutex binding;
+    /// Set while the exchange waits for `binding`. Who comes then must stay out: the mutex may prefer those who share
+    /// it, and threads that keep coming would never let the exchange begin.
+    std::atomic<bool> isLeaving = false;
     unsigned applicationHolds = 0;  ///< Calls of `lock` without their `unlock`. Under the connection's lock.
 
 private:
