@@ -203,6 +203,23 @@ TEST(Connect, TakesStatementsAtTheirWord) {
     EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
 }
 
+TEST(Connect, DroppingATableLeavesTheRowsThatReferToIt) {
+    const Client client;
+    client.must("CREATE TABLE t (id INTEGER PRIMARY KEY)");
+    client.must("CREATE TABLE u (id INTEGER REFERENCES t ON DELETE CASCADE)");
+    client.must("INSERT INTO t VALUES (1)");
+    client.must("INSERT INTO u VALUES (1)");
+    for (const char* sql :
+         {"BEGIN", "CREATE TABLE new (id INTEGER PRIMARY KEY, name TEXT)", "INSERT INTO new (id) SELECT id FROM t",
+          "DROP TABLE t", "ALTER TABLE new RENAME TO t", "COMMIT"}) {
+        client.must(sql);
+    }
+    EXPECT_EQ(client.run("SELECT id FROM u"), "1");
+    EXPECT_NE(client.run("INSERT INTO u VALUES (2)"), "");
+    client.must("DELETE FROM t");
+    EXPECT_EQ(client.run("SELECT id FROM u"), "");
+}
+
 TEST(Connect, ReadsViewsOfOldFilesWithTextsInDoubleQuotes) {
     const Client client;
     client.must("CREATE VIEW v AS SELECT 'text' AS t");

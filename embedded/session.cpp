@@ -235,6 +235,20 @@ void Session::changeSchema(std::string_view sql, const std::function<void()>& ch
     takeNamesForTexts(database(), false);
 }
 
+void Session::withoutForeignKeys(const std::function<void()>& work) {
+    sqlite3* const handle = database();
+    int wereOn = 0;
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, -1, &wereOn);
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
+    try {
+        work();
+    } catch (...) {
+        sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, wereOn, nullptr);
+        throw;
+    }
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, wereOn, nullptr);
+}
+
 bool Session::refreshSchema() {
     const std::uint64_t before = schemaChanges_;
     const auto usualTimeout = std::exchange(busyTimeout_, {});  // Who has made a mistake mustn't wait for a lock.
