@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
+#include <string_view>
 
 namespace embedded {
 namespace {
@@ -48,6 +50,11 @@ void allOrNothing(Session& session, Work work) {
         }
         throw;
     }
+}
+
+/// Whether a constraint was violated.
+bool isViolation(const Error& error) {
+    return std::string_view(error.condition.sqlstate) == "23000";
 }
 
 Program compileForCurrentSchema(Session& session, const char* sql) {
@@ -251,7 +258,21 @@ std::int64_t Statement::write() {
         return writeRow(0);
     }
     std::int64_t affected = 0;
-    allOrNothing(session_, [&] { affected = writeRow(0); });
+    std::optional<Error> violation;
+    allOrNothing(session_, [&] {
+        try {
+            affected = writeRow(0);
+        } catch (Error& error) {
+            const bool hasKeptRows = isViolation(error) && sqlite3_changes64(session_.database()) > 0;
+            if (!hasKeptRows || !session_.inTransaction()) {
+                throw;
+            }
+            violation = std::move(error);  // With `OR FAIL`, the rows before it stay.
+        }
+    });
+    if (violation) {
+        throw *std::move(violation);
+    }
     return affected;
 }
 
@@ -276,8 +297,13 @@ void Statement::define() {
 std::int64_t Statement::writeRow(std::size_t row) {
     parameters_.pass(session_, firstStep(), row, /*copy=*/false);
     StoredValuesCheck check(session_, checkedTables_, parameters_.count() > 0);
-    while (session_.step(firstStep())) {
-        // Some pragmas do their work in several steps although they have no columns.
+    try {
+        while (session_.step(firstStep())) {
+            // Some pragmas do their work in several steps although they have no columns.
+        }
+    } catch (const Error&) {
+        check.finish();  // What SQLite keeps of a failed statement must fit too.
+        throw;
     }
     check.finish();
     // After any other statement SQLite still reports the count of the last of these.

@@ -235,6 +235,17 @@ TEST_F(Statements, ChecksWhateverAStatementStores) {
     }
 }
 
+TEST_F(Statements, KeepsWhatOrFailHasStoredIfItFits) {
+    for (const bool autocommit : {true, false}) {
+        vexel_set_autocommit(client, autocommit);
+        EXPECT_EQ(client.run("INSERT OR FAIL INTO t (id) VALUES (1), (2), (1), (3)"), failure(UniqueViolation));
+        EXPECT_EQ(client.run("INSERT OR FAIL INTO t (id) VALUES (1e10), (1)"), failure(OutOfRange));
+        EXPECT_EQ(client.run("INSERT INTO t (id) VALUES (4), (1)"), failure(UniqueViolation));
+        EXPECT_EQ(client.run("SELECT id FROM t ORDER BY id"), "1;2");
+        client.must("DELETE FROM t");
+    }
+}
+
 TEST_F(Statements, ChecksTheRightColumnsOfATableWithoutRowNumbers) {
     client.must("CREATE TABLE u (v TEXT AS (s), s VARCHAR(9), n TINYINT, PRIMARY KEY (n, s)) WITHOUT ROWID");
     EXPECT_EQ(client.run("INSERT INTO u VALUES ('a', 300)"), failure(OutOfRange));
