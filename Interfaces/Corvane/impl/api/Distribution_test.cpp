@@ -597,6 +597,34 @@ TEST_F(DistributionTest, ASessionThatRefusesALevelFinishesItsWritesBeforeItIsRep
     EXPECT_EQ(system[1].journal().sessions().back().isolationLevel, "SERIALIZABLE");
 }
 
+TEST_F(DistributionTest, NoTransactionBeginsOnASessionThatIsToBeReplaced) {
+    constexpr const char* INSERT = "INSERT INTO HERE VALUES (7)";
+    constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
+    system.always(When::sql(MessageType::Prepare, INSERT), addsPart(tableLocation({{2}})));
+    system.always(When::sql(MessageType::Prepare, SERIALIZABLE), addsPart(tableLocation({{1}})));
+    system[0].always(When::sql(MessageType::Execute, SERIALIZABLE),
+                     addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
+    for (const char* const policy : {"LASTEXECUTE", "LASTPRIMARY"}) {
+        SCOPED_TRACE(policy);
+        start({{"primaryConnection", policy}});
+        ASSERT_EQ(prepared->prepare(INSERT), CORVANE_OK);
+        ASSERT_EQ(prepared->execute(), CORVANE_OK);
+        system[1].once(When::sql(SERIALIZABLE), failsWith({301, "refused"}));
+        Corvane_PreparedStatement* const setting = connection->createPreparedStatement();
+        ASSERT_EQ(setting->prepare(SERIALIZABLE), CORVANE_OK);
+        ASSERT_EQ(setting->execute(), CORVANE_OK) << errorOf(setting);
+        ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
+        ASSERT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+
+        EXPECT_EQ(connection->createStatement()->execute("INSERT INTO HERE VALUES (8)"), CORVANE_OK);
+        for (const std::size_t server : {0, 1}) {
+            system[server].stop();
+            system[server].start();
+        }
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK) << "its write is lost";
+    }
+}
+
 TEST_F(DistributionTest, AStatementFailsWhenTheAnchorRefusesTheModeThatItHasSetOnAnotherSite) {
     constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
     makeSites(1);

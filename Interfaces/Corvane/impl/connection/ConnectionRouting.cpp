@@ -213,9 +213,12 @@ bool Connection::updatePrimaryConnection(std::int32_t id) {
 }
 
 std::int32_t Connection::getPrimaryConnection() {
-    if (m_transaction.primaryConnectionId() == 0 && !m_transaction.isOpen()) [[unlikely]] {
-        const auto first = std::find_if(m_physicalConnections.begin(), m_physicalConnections.end(),
-                                        [](const auto& member) { return !member.second->isQSROrSMVRRouted(); });
+    const std::int32_t present = m_transaction.primaryConnectionId();
+    // None begins on a session that is to be replaced: its writes would be outside, and their loss unnoticed.
+    if ((present == 0 || m_physicalConnections.isRetired(present)) && !m_transaction.isOpen()) [[unlikely]] {
+        const auto first = std::find_if(m_physicalConnections.begin(), m_physicalConnections.end(), [&](auto& member) {
+            return !member.second->isQSROrSMVRRouted() && !m_physicalConnections.isRetired(member.first);
+        });
         updatePrimaryConnection(first != m_physicalConnections.end() ? first->first : 0);
     }
     return m_transaction.primaryConnectionId();
