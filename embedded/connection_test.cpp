@@ -191,33 +191,14 @@ protected:
     const Client reader{text};
 };
 
-TEST(Connect, TakesStatementsAtTheirWord) {
+TEST(Connect, TakesNoMisspeltNameForAText) {
     const Client client;
     client.must("CREATE TABLE t (id INTEGER PRIMARY KEY)");
-    client.must("CREATE TABLE u (id INTEGER REFERENCES t)");
-    EXPECT_NE(client.run("INSERT INTO u VALUES (1)"), "");
     EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
     EXPECT_EQ(vexel_prepare(client, "CREATE INDEX i ON t (\"misspelt\")"), nullptr);
     EXPECT_EQ(vexel_prepare(client, "SELECT missing FROM t"), nullptr);
     EXPECT_EQ(errorText(client), "no such column: missing");
     EXPECT_EQ(vexel_prepare(client, "DELETE FROM t WHERE \"misspelt\" <> 'x'"), nullptr);
-}
-
-TEST(Connect, DroppingATableLeavesTheRowsThatReferToIt) {
-    const Client client;
-    client.must("CREATE TABLE t (id INTEGER PRIMARY KEY)");
-    client.must("CREATE TABLE u (id INTEGER REFERENCES t ON DELETE CASCADE)");
-    client.must("INSERT INTO t VALUES (1)");
-    client.must("INSERT INTO u VALUES (1)");
-    for (const char* sql :
-         {"BEGIN", "CREATE TABLE new (id INTEGER PRIMARY KEY, name TEXT)", "INSERT INTO new (id) SELECT id FROM t",
-          "DROP TABLE t", "ALTER TABLE new RENAME TO t", "COMMIT"}) {
-        client.must(sql);
-    }
-    EXPECT_EQ(client.run("SELECT id FROM u"), "1");
-    EXPECT_NE(client.run("INSERT INTO u VALUES (2)"), "");
-    client.must("DELETE FROM t");
-    EXPECT_EQ(client.run("SELECT id FROM u"), "");
 }
 
 TEST(Connect, ReadsViewsOfOldFilesWithTextsInDoubleQuotes) {

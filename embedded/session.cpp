@@ -116,7 +116,6 @@ void Session::open() {
     sqlite3_busy_handler(handle, onBusy, this);
     sqlite3_set_authorizer(handle, onAccess, this);
     takeNamesForTexts(handle, false);
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
 
     const std::int64_t number = ++lastSessionNumber;
     if (TestAids::requested()) {
@@ -233,20 +232,6 @@ void Session::changeSchema(std::string_view sql, const std::function<void()>& ch
         throw;
     }
     takeNamesForTexts(database(), false);
-}
-
-void Session::withoutForeignKeys(const std::function<void()>& work) {
-    sqlite3* const handle = database();
-    int wereOn = 0;
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, -1, &wereOn);
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
-    try {
-        work();
-    } catch (...) {
-        sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, wereOn, nullptr);
-        throw;
-    }
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, wereOn, nullptr);
 }
 
 bool Session::refreshSchema() {

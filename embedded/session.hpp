@@ -133,7 +133,6 @@ public:
     /// Runs the statement `sql` by calling `change`, a second time if a text in double quotes in the schema of an old
     /// file was in its way: some statements read the whole schema again while they run.
     void changeSchema(std::string_view sql, const std::function<void()>& change);
-    void withoutForeignKeys(const std::function<void()>& work);
     /// Has SQLite compare the schema that it knows with the one in the files, which it does by itself only when a
     /// statement runs. Returns whether it has changed.
     bool refreshSchema();

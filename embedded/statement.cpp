@@ -278,12 +278,6 @@ std::int64_t Statement::write() {
 
 void Statement::define() {
     const Tokens tokens(sql_);
-    if (tokens[0].is("DROP")) {
-        // SQLite would first delete the table's rows, and with them those of other tables that refer to them. Who
-        // replaces a table by a new one of the same name would lose them.
-        session_.withoutForeignKeys([this] { writeRow(0); });
-        return;
-    }
     if (!tokens[0].is("ALTER")) {
         writeRow(0);
         return;
