@@ -604,8 +604,12 @@ TEST_F(DistributionTest, NoTransactionBeginsOnASessionThatIsToBeReplaced) {
     system.always(When::sql(MessageType::Prepare, SERIALIZABLE), addsPart(tableLocation({{1}})));
     system[0].always(When::sql(MessageType::Execute, SERIALIZABLE),
                      addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::integer(2, 3)})));
-    for (const char* const policy : {"LASTEXECUTE", "LASTPRIMARY"}) {
-        SCOPED_TRACE(policy);
+    constexpr const char* BATCH = "INSERT INTO HERE VALUES (?)";
+    system.always(When::sql(MessageType::Prepare, BATCH), addsPart(hashPartitions({{1}}, {{{1}}, {{2}}})));
+    const std::pair<const char*, bool> cases[] = {
+        {"LASTEXECUTE", false}, {"LASTPRIMARY", false}, {"LASTPRIMARY", true}};
+    for (const auto& [policy, splits] : cases) {
+        SCOPED_TRACE(std::string(policy) + (splits ? ", a batch for both servers" : ""));
         start({{"primaryConnection", policy}});
         ASSERT_EQ(prepared->prepare(INSERT), CORVANE_OK);
         ASSERT_EQ(prepared->execute(), CORVANE_OK);
@@ -616,12 +620,17 @@ TEST_F(DistributionTest, NoTransactionBeginsOnASessionThatIsToBeReplaced) {
         ASSERT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
         ASSERT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
 
-        EXPECT_EQ(connection->createStatement()->execute("INSERT INTO HERE VALUES (8)"), CORVANE_OK);
+        std::int32_t values[] = {81, 82, 83, 84};
+        ASSERT_EQ(prepared->prepare(BATCH), CORVANE_OK);
+        prepared->setBatchSize(4);
+        prepared->bindParameter(1, CORVANE_HOSTTYPE_INT4, values, nullptr, 0);
+        EXPECT_EQ(splits ? prepared->executeBatch() : prepared->execute("INSERT INTO HERE VALUES (8)"), CORVANE_OK)
+            << errorOf(prepared);
         for (const std::size_t server : {0, 1}) {
             system[server].stop();
             system[server].start();
         }
-        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK) << "its write is lost";
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK) << "its writes are lost";
     }
 }
 

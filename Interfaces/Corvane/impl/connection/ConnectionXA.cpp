@@ -82,7 +82,7 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
     count(CORVANE_PROFILE_XA_STARTS);
     const LockedScope scope(m_stateMutex);
     return call.returns(guardTransaction(diagnostics, [&] {
-        std::int32_t id = m_transaction.primaryConnectionId();
+        std::int32_t id = getPrimaryConnection();
         if (const PhysicalConnection* const primary = m_physicalConnections.find(id)) {
             redirectCommit(*primary);
         }
