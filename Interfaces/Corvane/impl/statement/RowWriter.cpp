@@ -9,6 +9,7 @@
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 
 namespace Corvane {
+
 RowWriter::RowWriter(PreparedStatement& statement) noexcept
     : m_statement(statement), m_columns(statement.getAllocator()) {}
 

@@ -11,6 +11,7 @@
 #include "protocol/OptionsPart.hpp"
 
 namespace Corvane {
+
 Statement::Statement(Connection& connection)
     : ConnectionItem(&connection),
       m_text(getAllocator()),
