@@ -5,6 +5,7 @@
 
 #include "Interfaces/node/src_napi/connection_string.hpp"
 #include "Interfaces/node/src_napi/dqapi_interface.hpp"
+#include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/js_conversion.hpp"
 #include "Interfaces/node/src_napi/open_connections.hpp"
 #include "Interfaces/node/src_napi/utils.hpp"
@@ -56,6 +57,18 @@ bool wouldBeCut(const ConnectParameters& parameters) {
     }
     return std::ranges::any_of(parameters._prop_keys, goesOnAfterNul) ||
            std::ranges::any_of(parameters._prop_values, goesOnAfterNul);
+}
+
+/// A `databaseName` without a text, such as a URL, would pass for none, and so for a database that is gone at the end.
+void checkDatabaseName(std::string_view key, const Napi::Value& value) {
+    if (!value.IsUndefined() && !value.IsNull() && compareString(key, "databaseName", false)) {
+        ErrorInfo error;
+        getErrorMsg(AddonError::InvalidArguments,
+                    "Invalid value of the connection property 'databaseName': expected string, received " +
+                        getJSTypeName(getJSType(value)) + ".",
+                    error);
+        checkError(value.Env(), error);
+    }
 }
 
 bool connect(dqapi_connection* handle, const ConnectParameters& parameters) {
@@ -119,7 +132,9 @@ bool getConnectionString(const Napi::Object& options, std::string& text, std::ve
     ConnectionStringWriter writer;
     const bool complete = forEachProperty(options, [&](const std::string& key, const Napi::Value& value) {
         keys.push_back(key);
-        convertToString(value, values.emplace_back());
+        if (!convertToString(value, values.emplace_back())) {
+            checkDatabaseName(key, value);
+        }
         writer.addProperty(key, values.back());
     });
     text = writer.text();

@@ -20,7 +20,8 @@ struct SessionIdentity {
 
 /// Holds passwords: none of this may reach a trace, an error text or JavaScript.
 struct ConnectParameters {
-    /// Replaces all by a string's or an object's. False, with the exception pending, when a getter threw.
+    /// Replaces all by a string's or an object's. False, with the exception pending, when a getter threw or the name of
+    /// the database has no text.
     bool read(const Napi::Value& parameters);
 
     /// Moves the add-on's own properties into `settings`, so that those for the C API are left. It stops silently where
@@ -37,8 +38,8 @@ struct ConnectParameters {
     std::vector<std::string> _prop_values;
 };
 
-/// Joins the properties of an object into `text`, and appends them as they are to the two lists. False, with the
-/// exception pending, when a getter threw.
+/// Joins the properties of an object into `text`, and appends them as they are to the two lists. Fails as
+/// `ConnectParameters::read` does.
 bool getConnectionString(const Napi::Object& options, std::string& text, std::vector<std::string>& keys,
                          std::vector<std::string>& values);
 

@@ -49,6 +49,28 @@ testBothWays('refuses parameters that the library would see only a part of', asy
     }
 });
 
+test('a name of the database that has no text is thrown, callback or not', (t) => {
+    t.after(() => driver.__resetPoolTypeFlag());
+    const refusal = (received) =>
+        addonError(
+            -20002,
+            `Invalid value of the connection property 'databaseName': expected string, received ${received}.`,
+        );
+    for (const [name, type] of [
+        [new URL('file:///tmp/todo.db'), 'object'],
+        [Buffer.from('todo.db'), 'buffer'],
+        [() => 'todo.db', 'function'],
+    ]) {
+        for (const parameters of [{ databaseName: name }, { DATABASENAME: name, locale: {} }]) {
+            assert.throws(() => driver.createConnection(parameters), refusal(type));
+            assert.throws(() => driver.createConnection().connect(parameters), refusal(type));
+            assert.throws(() => driver.createConnection().connect(parameters, assert.fail), refusal(type));
+            assert.throws(() => driver.createPool(parameters), refusal(type));
+        }
+    }
+    connect(t, { databaseName: undefined, DATABASENAME: null, client: {} });
+});
+
 test('what a getter throws reaches the caller', (t) => {
     const hostile = {
         get host() {
