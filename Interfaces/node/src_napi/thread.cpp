@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <list>
 #include <memory>
@@ -354,6 +355,11 @@ void quenda_threadpool_init(void*) {
     }
     if (!started || !startThread<DeadlockPreventionTimerThread>(pool.auxiliary_threads) ||
         !startThread<DynamicThreadsThread>(pool.auxiliary_threads)) {
+        std::fprintf(
+            stderr,
+            "talvo-client needs %d threads, and not all could be started. The limit on processes or threads "
+            "(ulimit -u, or the container's) may be too low. ZQB_NODEJS_THREADPOOL_SIZE lowers their number.\n",
+            pool.threadCount + 2);
         std::abort();
     }
 }
