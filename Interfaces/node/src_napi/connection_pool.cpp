@@ -26,6 +26,12 @@ Napi::FunctionReference& poolConstructor() {
     return constructor.value;
 }
 
+/// Every pool that hasn't been collected. JavaScript thread only.
+std::vector<ConnectionPool*>& livingPools() {
+    static zemtc::impl::never_destroyed<std::vector<ConnectionPool*>> pools;
+    return pools.value;
+}
+
 std::mutex g_max_waiting_threads_mutex;
 constinit std::int32_t g_max_waiting_threads = 0;  ///< How many wait now. The most is what `occupy` computes.
 
@@ -159,6 +165,7 @@ Napi::Object ConnectionPool::NewInstance(const Napi::Value& connectParameters, c
 }
 
 ConnectionPool::ConnectionPool(const Napi::CallbackInfo& info) : ObjectWrap(info) {
+    livingPools().push_back(this);
     if (mutexInit(_pool_mutex, &_error)) {
         configure(info[0], info[1]);
     }
@@ -195,6 +202,7 @@ void ConnectionPool::configure(const Napi::Value& connectParameters, const Napi:
 }
 
 ConnectionPool::~ConnectionPool() {
+    std::erase(livingPools(), this);
     _alive_marker = kDestroyed;
     std::vector<dqapi_connection*> handles;
     for (const PooledConnectionResource& resource : _pooled) {
@@ -410,6 +418,14 @@ void ConnectionPool::clearWork(ErrorInfo& error, std::int32_t& count) {
 
 Napi::Value ConnectionPool::clearAfter(ErrorInfo&, std::int32_t& count, Napi::Env env) {
     return Napi::Number::New(env, count);
+}
+
+void ConnectionPool::clearAll() {
+    for (ConnectionPool* const pool : livingPools()) {
+        ErrorInfo unreported;
+        std::int32_t count = 0;
+        pool->clearWork(unreported, count);
+    }
 }
 
 void ConnectionPool::evictTimeoutPooledConnections() {

@@ -29,6 +29,9 @@ public:
     explicit ConnectionPool(const Napi::CallbackInfo& info);
     ~ConnectionPool() override;
 
+    /// Closes the idle connections of all pools. JavaScript thread only.
+    static void clearAll();
+
     /// What the constructor has refused. Such a pool hands out no connections.
     const ErrorInfo& getError() const { return _error; }
 

@@ -256,7 +256,8 @@ Napi::Value Connection::disconnectAfter(ErrorInfo& error, NoBaton&, Napi::Env) {
 }
 
 /// Gives the session to the pool that wants it, or closes it. One that can't be cleaned is of no use to a next user.
-/// Without auto-commit it is always rolled back: the next connect would commit a transaction that is still open.
+/// Without auto-commit it is always rolled back: the next connect would commit a transaction that is still open. Once
+/// all work is stopped, the pools have been cleared, and nobody would close what they get.
 void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
     if (_from_native_handle) {
         g_api.vexel_free_connection(handle);
@@ -264,7 +265,7 @@ void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
         return;
     }
     const bool needsCleaning = _settings._cleanup_when_return_to_pool;
-    const bool isReusable = (_pool || _settings._pooling) &&
+    const bool isReusable = (_pool || _settings._pooling) && !stopped_all_work &&
                             ((!needsCleaning && _autocommit) || clientClean(handle, error, !needsCleaning));
     if (_pool && _pool->isAlive()) {
         if (!isReusable) {

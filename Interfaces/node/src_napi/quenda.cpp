@@ -295,6 +295,7 @@ Napi::Value stopAllWork(Arguments info) {
     if (t_isFirstThread) {
         stopWorkers();
         clearImplicitPool();
+        ConnectionPool::clearAll();
         g_int_rs_buffer_manager().freeAllCachedBuffers();
     }
     return info.Env().Undefined();

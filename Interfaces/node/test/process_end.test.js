@@ -3,6 +3,8 @@
 // The stop of all work, and the end of the process.
 
 const assert = require('node:assert/strict');
+const fs = require('node:fs');
+const path = require('node:path');
 const { test } = require('node:test');
 const { IGNORING_LEAKS, connect, databaseFile, inNewProcess, scalar, withBareAddon } = require('./fixture');
 
@@ -89,6 +91,27 @@ test('the stop drops what has not started, ends the waits for it, and lets the p
         { ZQB_NODEJS_THREADPOOL_SIZE: 1, ZQB_NODEJS_DEADLOCK_PREVENTION_ENABLED: 0, NO_COLOR: 1 },
     );
     assert.equal(output, '-20035\n');
+});
+
+test('a normal end leaves all that was written in the database file itself', (t) => {
+    for (const isPoolExplicit of [true, false]) {
+        for (const disconnectsAtExit of [true, false]) {
+            const databaseName = databaseFile(t);
+            inNewProcess(
+                ({ driver }) => {
+                    const { databaseName, isPoolExplicit, disconnectsAtExit } = JSON.parse(process.env.CASE);
+                    const pool = isPoolExplicit && driver.createPool({ databaseName });
+                    const connection = pool ? pool.getConnection() : driver.createConnection();
+                    pool || connection.connect({ databaseName, pooling: true });
+                    connection.exec('PRAGMA journal_mode = WAL');
+                    connection.exec('CREATE TABLE t (n INTEGER)');
+                    disconnectsAtExit ? process.on('exit', () => connection.disconnect()) : connection.disconnect();
+                },
+                { CASE: JSON.stringify({ databaseName, isPoolExplicit, disconnectsAtExit }) },
+            );
+            assert.deepEqual(fs.readdirSync(path.dirname(databaseName)), [path.basename(databaseName)]);
+        }
+    }
 });
 
 test('an exception that nobody catches ends the process from within the drain', () => {
