@@ -39,6 +39,35 @@ test('an error is thrown, or is the only argument of the callback', async (t) =>
     assert.equal(withoutSql.code, -20002);
 });
 
+test('each context that loads the driver, as test runners do for each file, gets rows of its own', () => {
+    inNewProcess(
+        (_, assert) => {
+            const { readFileSync } = require('node:fs');
+            const { dirname, resolve } = require('node:path');
+            const vm = require('node:vm');
+            const loadIn = (context, file) => {
+                const module = { exports: {} };
+                const body = vm.compileFunction(readFileSync(file, 'utf8'), ['require', 'module', '__dirname'], {
+                    parsingContext: context,
+                });
+                const load = (name) =>
+                    name.startsWith('.') ? loadIn(context, resolve(dirname(file), `${name}.js`)) : require(name);
+                body(load, module, dirname(file));
+                return module.exports;
+            };
+            for (let round = 0; round < 2; round++) {
+                const context = vm.createContext({ process, Buffer });
+                const connection = loadIn(context, process.env.DRIVER).createConnection();
+                connection.connect({});
+                for (const rows of [connection.exec('SELECT 1'), connection.prepare('SELECT 1').exec()]) {
+                    assert.equal(Object.getPrototypeOf(rows[0]), vm.runInContext('Object.prototype', context));
+                }
+            }
+        },
+        { DRIVER: require.resolve('.') },
+    );
+});
+
 test('loading fails and names the file when TALVO_DQAPI_PATH is no database library', () => {
     const loading = () => inNewProcess(() => {}, { TALVO_DQAPI_PATH: 'libm.so.6' });
     assert.throws(loading, /Failed to load DQAPI\. The library is libm\.so\.6\./);
