@@ -550,6 +550,19 @@ TEST_F(TestSessions, AreCancelledFromAConcurrentOne) {
         ++requests;
         EXPECT_EQ(reply.get(), 139);
     }
+
+    std::size_t rows = 0;
+    server.define("INSERT MANY",
+                  {.parameters = {{TypeCode::Int}}, .run = [&](const Call& /*call*/, Outcome& /*outcome*/) {
+                       if (++rows == 1) {
+                           other.direct("ALTER SYSTEM CANCEL SESSION '" + id + "'");
+                       }
+                   }});
+    peer.prepare("INSERT MANY");
+    const ReplyPart nulls{PartKind::Parameters, 3000, Bytes(3000, '\x83')};
+    EXPECT_EQ(peer.ask(MessageType::Execute, {peer.statement, nulls}).error(), 139);
+    EXPECT_LT(rows, 3000U);
+
     other.direct("ALTER SYSTEM DISCONNECT SESSION '" + id + "'");
     server.journal().awaitEnd(1);
 }

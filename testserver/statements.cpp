@@ -11,6 +11,8 @@ namespace {
 constexpr std::int32_t kNoCount = -2;
 constexpr std::int32_t kFailed = -3;
 constexpr std::uint8_t kEncryptionOption = 48;
+/// To look whether the request has been cancelled takes as long as many rows do.
+constexpr std::size_t kRowsBetweenLooks = 1024;
 
 int dataFormatOf(const Options& connectOptions) {
     for (const std::uint8_t id : {23, 12}) {
@@ -341,6 +343,9 @@ void Statements::runRows(const Execution& execution, Report& report, std::vector
     statement.begin();
     report.counts.reserve(rows);
     for (std::size_t index = 0; index < rows && (report.errors.empty() || !plan.stopsAtFirstFailure); ++index) {
+        if (index % kRowsBetweenLooks == kRowsBetweenLooks - 1 && m_session.isInterrupted()) {
+            throw SqlError({kGeneralError, "the array was interrupted"});
+        }
         try {
             if (const auto failing = plan.failingRows.find(index); failing != plan.failingRows.end()) {
                 throw SqlError(failing->second);
