@@ -34,14 +34,25 @@ test('each of them can be imported by name', () => {
     assert.equal(runNode(['--input-type=module', '-e', program]).trim(), 'disconnected');
 });
 
+/** Forms in which methods lose their overloads. The last property of each line shows that a result has its type. */
+const borrowedMethods = `async () => {
+    await util.promisify(connection.connect).bind(connection)({ databaseName: ':memory:' });
+    (await util.promisify(connection.exec).call(connection, 'SELECT 1')).length;
+    connection.exec.call(connection, 'SELECT ?', [1]).length;
+    (await util.promisify(insert.execBatch).bind(insert)([['Venus', 0]])).toFixed();
+    (await util.promisify(insert.execQuery).apply(insert, [[1]])).next();
+    const rows = insert.execQuery.call(insert, [1]);
+    (await util.promisify(rows.getValues).bind(rows)()).moons;
+};`;
+
 const isInstrumented = process.env.TALVO_NODE_COMMAND?.includes(' '); // by a sanitizer or an emulator
 
 test('the examples in it, in the README and in examples/ compile against it', { skip: isInstrumented }, (t) => {
     const example = path.join(temporaryFolder(t), 'example.js');
     const [, code] = read('README.md').match(/```js\n(.*?)```/s);
     const [, promised] = read('lib/index.d.ts').match(/((?:\/\/ {5}.*\n){2})/);
-    const asFunction = `const util = require('util');\nasync () => {\n${promised.replaceAll('//', '')}rows.length;\n};`;
-    fs.writeFileSync(example, code.replace("'./'", JSON.stringify(root)) + asFunction);
+    const asFunction = `const util = require('util');\nasync () => {\n${promised.replaceAll('//', '')}rows.length;\n};\n`;
+    fs.writeFileSync(example, code.replace("'./'", JSON.stringify(root)) + asFunction + borrowedMethods);
 
     const typescript = require('typescript');
     const program = typescript.createProgram([example, path.join(root, 'examples/demo.js')], {
