@@ -34,8 +34,7 @@ Conversation::Conversation(Socket socket, Shared& shared)
       m_number(m_journal.noteBegin(m_socket.peerPort())),
       m_findings(m_settings.checksRequests),
       m_logon(shared),
-      m_line{[this] { return m_stopped || m_socket.awaitClose(std::chrono::microseconds(1)) != Transfer::TimedOut; },
-             [this] { stop(); }} {
+      m_line{[this] { return m_stopped || m_socket.isAbandoned(); }, [this] { stop(); }} {
     m_request.connection = m_number;
 }
 

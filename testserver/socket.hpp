@@ -34,6 +34,9 @@ public:
     /// Waits, without reading, until the peer has gone or the time is over.
     Transfer awaitClose(std::chrono::microseconds time);
 
+    /// Says without waiting whether the peer has gone.
+    bool isAbandoned() const;
+
     /// 0 when the peer has gone already.
     std::uint16_t peerPort() const;
 

@@ -153,6 +153,11 @@ Transfer Socket::awaitClose(std::chrono::microseconds time) {
     return Transfer::TimedOut;
 }
 
+bool Socket::isAbandoned() const {
+    pollfd watched{m_descriptor, POLLRDHUP, 0};
+    return ::poll(&watched, 1, 0) > 0;
+}
+
 std::uint16_t Socket::peerPort() const {
     Address address;
     socklen_t size = sizeof address;

@@ -190,6 +190,11 @@ Transfer Socket::awaitClose(std::chrono::microseconds time) {
     return (events & POLLERR) != 0 ? Transfer::Reset : Transfer::Closed;
 }
 
+bool Socket::isAbandoned() const {
+    WSAPOLLFD watched{static_cast<SOCKET>(m_descriptor), 0, 0};
+    return m_interrupted || ::WSAPoll(&watched, 1, 0) > 0;
+}
+
 std::uint16_t Socket::peerPort() const {
     Address address;
     int size = sizeof address;
