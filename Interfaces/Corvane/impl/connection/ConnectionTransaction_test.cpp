@@ -312,6 +312,7 @@ TEST_F(TransactionsTest, ASnapshotThatIsLostUnseenFailsTheNextStatementButNoComm
         ASSERT_TRUE(startPrefetch());
         prepared->getResultSet()->close();
         if (commitsFirst) {
+            server.once(MessageType::Commit, closesBefore());
             EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
         } else {
             EXPECT_EQ(run("UPDATE T SET ID = 1"), CORVANE_NOT_OK);
