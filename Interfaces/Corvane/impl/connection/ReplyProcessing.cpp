@@ -31,6 +31,20 @@ bool hasFatalEntry(const ReplySegment& segment) {
     return false;
 }
 
+/// Whether the session is another user's now: a CONNECT statement may also have failed, or only have been prepared.
+bool hasSwitchedUser(const ReplySegment& segment, MessageTypeEnum messageType) {
+    if (segment.getFunctionCode() != Protocol::FunctionCodeEnum::CONNECT || messageType == MessageTypeEnum::PREPARE)
+        [[likely]] {
+        return false;
+    }
+    for (const Protocol::ErrorPart::Entry entry : Protocol::ErrorPart(segment.FindPart(PartKindEnum::ERROR))) {
+        if (entry.level != Protocol::ErrorLevelEnum::WARNING) {
+            return false;
+        }
+    }
+    return true;
+}
+
 bool endsTransaction(TransactionAction action) noexcept {
     return action != TransactionAction::TA_READTRANS && action != TransactionAction::TA_WRITETRANS;
 }
@@ -59,7 +73,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
         return call.returns(CORVANE_NOT_OK);
     }
     const ReplySegment segment(reply.view().GetFirstSegment(), &m_connection);
-    if (segment.getFunctionCode() == Protocol::FunctionCodeEnum::CONNECT) [[unlikely]] {
+    if (hasSwitchedUser(segment, messageType)) [[unlikely]] {
         followUserSwitch(segment);
     }
     const bool isErrorSegment = segment.getSQLDiag(m_diagnostics);
