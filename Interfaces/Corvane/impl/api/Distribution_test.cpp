@@ -339,6 +339,28 @@ TEST_F(DistributionTest, GoesToTheSiteThatTheApplicationForces) {
     }
 }
 
+TEST_F(DistributionTest, TheUserIsNotSwitchedOnAForcedSecondarySite) {
+    makeSites(1);
+    start();
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    const auto who = [&] {
+        return succeeded(statement->execute("SELECT CURRENT_USER FROM DUMMY")) ? rowsOf(statement->getResultSet())
+                                                                               : errorOf(statement);
+    };
+    connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "2");
+    EXPECT_EQ(statement->execute("CONNECT ADMIN PASSWORD \"Secret2\""), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(statement), StartsWith("-10711 "));
+    EXPECT_EQ(who(), "DEMO");
+    EXPECT_EQ(system[2].journal().sessions().size(), 2U);
+
+    connection->getClientInfo()->setProperty("FORCE_ROUTE_TO_SITE", "");
+    EXPECT_EQ(who(), "DEMO");
+    system[0].stop();
+    system[0].start();
+    who();  // notices the loss
+    EXPECT_EQ(who(), "DEMO");
+}
+
 TEST_F(DistributionTest, AConnectNeedsNoSessionOnTheSiteThatTheApplicationForces) {
     makeSites(1);
     system[2].stop();

@@ -74,6 +74,9 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     }
     const ReplySegment segment(reply.view().GetFirstSegment(), &m_connection);
     if (hasSwitchedUser(segment, messageType)) [[unlikely]] {
+        if (m_session.isQSROrSMVRRouted()) {
+            return call.returns(undoUserSwitch());
+        }
         followUserSwitch(segment);
     }
     const bool isErrorSegment = segment.getSQLDiag(m_diagnostics);
@@ -133,6 +136,14 @@ Corvane_Retcode ReplyProcessing::followSession(const ReplySegment& segment) {
     segment.getStatementContext(m_connection.m_statementContext);
     m_connection.getWorkloadReplayContext().retrieveWorkloadReplayContext(segment, false);
     return CORVANE_OK;
+}
+
+/// Only the session of a forced site or a replica has another user now, and the anchor can't follow: without that
+/// session the connection goes on as it was.
+Corvane_Retcode ReplyProcessing::undoUserSwitch() {
+    m_connection.physicalConnections().closeAllQSROrSMVRRouted();
+    m_diagnostics.errors.setRuntimeError(m_connection, ErrorCode::ForceRoutingInvalidSite);
+    return CORVANE_NOT_OK;
 }
 
 void ReplyProcessing::followUserSwitch(const ReplySegment& segment) {

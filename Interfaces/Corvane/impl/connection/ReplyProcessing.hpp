@@ -26,6 +26,7 @@ private:
     void noteWorkingRoute();
     void giveUpUnseenChanges();
     Corvane_Retcode followSession(const ReplySegment& segment);
+    Corvane_Retcode undoUserSwitch();
     void followUserSwitch(const ReplySegment& segment);
     bool takeSessionCookie(const ReplySegment& segment);
     Corvane_Retcode followTransaction(const ReplySegment& segment, Communication::Protocol::MessageTypeEnum messageType,
