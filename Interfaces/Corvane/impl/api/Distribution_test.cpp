@@ -120,6 +120,24 @@ TEST_F(DistributionTest, AStatementRunsWhereItsTableLiesOverOneMoreSession) {
     EXPECT_EQ(execute(), "0");
 }
 
+TEST_F(DistributionTest, AServerThatHangsCostsAStatementNoMoreThanTheSmallerLimitOfAConnect) {
+    constexpr std::uint32_t tenMinutes = 600'000;
+    placeTable({{2}});
+    for (const MessageType silentAt : {MessageType::InfoExchange, MessageType::Authenticate}) {
+        system[1].clearRules();
+        system[1].always(silentAt, fallsSilentAfter(0));
+        for (const auto& [ofConnect, ofNode] :
+             {std::pair(20U, tenMinutes), std::pair(tenMinutes, 20U), std::pair(0U, 20U), std::pair(20U, 0U)}) {
+            start();
+            Corvane::ConnectionSettings& settings = connection->getInternalConnectionPtr()->settings();
+            settings.connectTimeout = ofConnect;
+            settings.nodeConnectTimeout = ofNode;
+            EXPECT_EQ(execute(2), "00");
+        }
+    }
+    EXPECT_EQ(system[1].journal().connections().size(), 8U);
+}
+
 TEST_F(DistributionTest, ACursorEndsWhenItsSessionIsReplacedOnTheWayIntoATransaction) {
     constexpr const char* MANY = "SELECT I FROM MANY";
     system.execute(

@@ -1,5 +1,7 @@
 #include "Interfaces/Corvane/impl/connection/SessionOpening.hpp"
 
+#include <algorithm>
+
 #include "Interfaces/Corvane/impl/connection/ConnectReply.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/errors/KeptDiagnostics.hpp"
@@ -21,6 +23,12 @@ zemtc::string joined(const Connection& connection, const Pieces&... pieces) {
     zemtc::ostringstream stream(connection.getAllocator());
     (stream << ... << pieces);
     return stream.rdbuf()->str(connection.getAllocator());
+}
+
+/// Returns the time that a statement may spend on this server, in milliseconds; 0 for no limit.
+std::uint32_t smallerLimit(const ConnectionSettings& settings) noexcept {
+    const auto [smaller, larger] = std::minmax(settings.connectTimeout, settings.nodeConnectTimeout);
+    return smaller != 0 ? smaller : larger;
 }
 
 }  // namespace
@@ -82,9 +90,7 @@ std::int32_t SessionOpening::open(bool skipReadinessChecks) {
                                        : m_connection.sessions().getAnchorConnection()->shareVariableCacheDelta(),
                                  isQSR, m_route.isSourceToReplica());
 
-    const ConnectionSettings& settings = m_connection.settings();
-    const support::StopWatch watch(settings.nodeConnectTimeout != 0 ? settings.nodeConnectTimeout
-                                                                    : settings.connectTimeout);
+    const support::StopWatch watch(smallerLimit(m_connection.settings()));
     if (!m_connection.openSession(*m_session, m_diagnostics, watch, true)) {
         return handleOpenConnectionGenericError(m_diagnostics.errors.getErrorText());
     }
