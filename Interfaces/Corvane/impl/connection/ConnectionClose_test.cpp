@@ -237,6 +237,15 @@ TEST_F(SwitchUserTest, AFailureLeavesTheOldUser) {
     EXPECT_EQ(server.journal().sessions().back().user, "DEMO");
 }
 
+TEST_F(SwitchUserTest, TakesNoPartOfAMalformedNameOrCredential) {
+    for (const auto& [name, credential] :
+         {std::pair("ADMIN\xFFx", "Secret2"), {"ADMIN", "Secret2\xC3"}, {"", "ey\xF6"}, {"\xD6", "Secret2"}}) {
+        EXPECT_EQ(connection.switchUser(name, credential, UTF8), CORVANE_NOT_OK) << name << ' ' << credential;
+        EXPECT_EQ(errorOf(connection), "-10408 Character conversion failed");
+    }
+    EXPECT_THAT(sessionRequests(server), IsEmpty());
+}
+
 TEST_F(SwitchUserTest, ATokenIsNeverSentAsAPassword) {
     acceptNext({ReplyPart::options(SESSION_COOKIE, {Option::binary(1, Bytes(32, 'n'))})});
     ASSERT_EQ(connection.switchUser("", "eyToken", UTF8), CORVANE_OK);

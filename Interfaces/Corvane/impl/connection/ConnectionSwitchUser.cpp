@@ -8,6 +8,7 @@
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/QuotedName.hpp"
 #include "Interfaces/Corvane/impl/runtime/HostSystem.hpp"
+#include "Interfaces/Corvane/impl/settings/MalformedText.hpp"
 #include "Interfaces/Corvane/impl/statement/Statement.hpp"
 #include "Interfaces/Corvane/impl/trace/TraceLine.hpp"
 #include "interfaces-common/SecureWipe.hpp"
@@ -51,10 +52,10 @@ Crypto::Provider::Provider* providerForCertificates(const ConnectProperties& pro
     return initiator.getMethods().front()->getProvider();
 }
 
-/// A text of the application, as given and in CESU-8. Throws for a malformed one, of which only a part would be used.
+/// A text of the application, as given and in CESU-8.
 struct GivenText {
     GivenText(const char* text, Connection::Encoding encoding, zemtc::allocator& allocator, bool secure)
-        : given(text, encoding, allocator, secure, true), converted(CESU8, allocator, secure, true) {
+        : given(text, encoding, allocator, secure), converted(CESU8, allocator, secure) {
         given.convert(converted, CESU8);
     }
 
@@ -131,6 +132,12 @@ Corvane_Retcode Connection::switchUser(const char* userName, const char* credent
         return sendUserSwitch(request);
     };
     const Corvane_Retcode result = guarded(*this, m_diag.errors, [&] {
+        for (const char* const text : {userName, credential}) {
+            if (isMalformed(text, EncodedString::ZERO_TERMINATED, encoding)) {
+                m_diag.errors.setRuntimeError(*this, ErrorCode::CharacterConversionFailed);
+                return CORVANE_NOT_OK;
+            }
+        }
         const std::int32_t id = getPrimaryConnection();
         const Corvane_Retcode first = tryOnce();
         return !succeeded(first) && fallBackAfterDrop("Connection::switchUser", id, m_diag) ? tryOnce() : first;
