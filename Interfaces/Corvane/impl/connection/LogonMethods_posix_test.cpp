@@ -492,7 +492,11 @@ TEST(SigningScheme, SaysWhatAProviderWithoutEdDsaLacks) {
 
 // ---- The user switch
 
-TEST_F(LogonMethods, AfterASwitchARefusedCookieBringsNoNameBesideTheCredential) {
+struct ConnectStatement : LogonMethods {
+    ConnectStatement() : LogonMethods(feature::cookieOnConnectStatement) {}
+};
+
+TEST_F(ConnectStatement, AfterASwitchARefusedCookieBringsNoNameBesideTheCredential) {
     for (const Kind& kind : everyKind()) {
         if (kind.switchCredential().empty()) {
             continue;
@@ -507,7 +511,7 @@ TEST_F(LogonMethods, AfterASwitchARefusedCookieBringsNoNameBesideTheCredential) 
     }
 }
 
-TEST_F(LogonMethods, AfterASwitchTheFormerUsersCertificateIsNotOffered) {
+TEST_F(ConnectStatement, AfterASwitchTheFormerUsersCertificateIsNotOffered) {
     for (const char* const property : {"authenticationX509", "sslKeyStore"}) {
         ASSERT_EQ(logOn({"", "", {{property, certificateOf("P-256").store()}}}), "X509 P-256");
         ASSERT_EQ(switchTo(JWT), "JOE");
@@ -528,10 +532,6 @@ TEST_F(LogonMethods, ACancelAfterASwitchIsTheNewUsers) {
     EXPECT_EQ(query.get(), CORVANE_NOT_OK);
     EXPECT_EQ(latestSession(), "JWT JOE");
 }
-
-struct ConnectStatement : LogonMethods {
-    ConnectStatement() : LogonMethods(feature::cookieOnConnectStatement) {}
-};
 
 TEST_F(ConnectStatement, ItsCookieIsTheOnlyCredentialOfTheNewUser) {
     for (const Kind& kind : everyKind()) {

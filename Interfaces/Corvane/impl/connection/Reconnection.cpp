@@ -115,7 +115,8 @@ Corvane_Retcode Reconnection::connectUntilBudgetIsSpent(std::int32_t& id) {
     }
 }
 
-/// Trying a refused password again would lock the user. After a refused cookie the password is still to be tried.
+/// After a refused cookie the password is still to be tried. A refused password must not be tried again, or the server
+/// would lock the user: then no statement reconnects any more, and only `connect` does.
 bool Reconnection::isHopeless(bool hadCookie) {
     const LogonData& logon = m_connection.logonData();
     if (logon.isWithoutCredential()) {
@@ -132,6 +133,7 @@ bool Reconnection::isHopeless(bool hadCookie) {
         return false;
     }
     TRACE_LINE(m_connection, DISTRIBUTION_INFO, "::RECONNECT USER AUTHENTICATION FAILED " << error.getErrorText());
+    m_connection.m_server.anchor.isValid = false;
     return true;
 }
 
