@@ -1,23 +1,31 @@
 // The native client for the Quenda database server: all that a C++ program needs beside talvo-client.node.
 //
 //     using namespace Corvane;
+//     constexpr auto UTF8 = Corvane_StringEncodingType::UTF8;
 //     Corvane_Environment environment(GetClientRuntime(nullptr, 0));
 //     Corvane_Connection* connection = environment.createConnection();
-//     if (!succeeded(connection->connect("db.example.com:30015", "", "DEMO", password))) {
+//     if (!succeeded(connection->connect("db.example.com:30015", "", "DEMO", password, UTF8))) {
 //         std::puts(connection->error().getErrorText());
 //         return 1;
 //     }
 //     Corvane_Statement* statement = connection->createStatement();
-//     if (succeeded(statement->execute("SELECT moons FROM planets"))) {
+//     if (succeeded(statement->execute("SELECT moons FROM planets", UTF8))) {
 //         Corvane_ResultSet* rows = statement->getResultSet();
-//         while (succeeded(rows->next())) {
+//         Corvane_Retcode result;
+//         while (succeeded(result = rows->next())) {
 //             std::int32_t moons = 0;
 //             long long indicator = 0;  // becomes CORVANE_NULL_DATA for a NULL, which leaves `moons` as it was
 //             rows->getObject(1, CORVANE_HOSTTYPE_INT4, &moons, &indicator, sizeof moons);
 //         }
+//         if (result != CORVANE_NO_DATA_FOUND) {  // a failure has ended the loop, not the last row
+//             std::puts(rows->error().getErrorText());
+//         }
 //     }
 //
 //     g++ app.cpp -I$TALVO/include $TALVO/build/talvo-client.node -Wl,-rpath,$TALVO/build
+//
+// After `using namespace Corvane`, a class of your own that is called `Connection`, `Error` or `Runtime` is ambiguous:
+// put it into a namespace.
 //
 // Ownership. The program owns the environment and its property sets. Everything else belongs to the object that
 // handed it out, and the program never deletes it: connections go with `releaseConnection` or their environment,
@@ -41,8 +49,8 @@
 // be cancelled (`pthread_cancel`) while it is in a call: that ends the process.
 //
 // Texts. A length is a number of bytes; `CORVANE_NTS` says that the text ends at the terminator of its encoding. An SQL
-// text also ends at a zero character, whatever its length. A text for which no encoding is given is ASCII, which here
-// means Latin-1. Parameters and columns are numbered from 1.
+// text also ends at a zero character, whatever its length. **A text for which no encoding is given is Latin-1**, and so
+// is what this header calls ASCII. Parameters and columns are numbered from 1.
 //
 // Arrays. `setBatchSize` and `setRowSetSize` let one call work on many rows. With binding type 0, the default, a bound
 // address is that of an array of values, and an indicator's that of an array of `long long`. With the size of a
@@ -103,7 +111,7 @@ struct Corvane_StringEncodingType {
 };
 
 /// How the bytes of a bound variable are laid out: docs/types.md tells it for each. DECIMAL needs its shape,
-/// 0x4000PPSS, as length or indicator. RAW_HEX and USERDEFINED aren't supported.
+/// 0x4000PPSS, as indicator; for a result the length will do too. RAW_HEX and USERDEFINED aren't supported.
 enum Corvane_HostType : std::int32_t {
     CORVANE_HOSTTYPE_NOT_SET = 0,
     CORVANE_HOSTTYPE_BINARY = 1,
@@ -624,7 +632,8 @@ public:
     Corvane_ConnectProperties& operator=(const Corvane_ConnectProperties& other);
     ~Corvane_ConnectProperties();
 
-    /// Stores an entry, in place of one with the same key. An empty text or null erases the entry.
+    /// Stores an entry, in place of one with the same key. An empty text or null erases the entry. Without an encoding,
+    /// the texts are Latin-1.
     void setProperty(const char* key, const char* value);
     void setProperty(const char* key, const char* value, Corvane_StringEncodingType::Encoding encoding);
     /// Stores "1" or "0".
@@ -648,7 +657,7 @@ private:
 /// Takes no lock: don't use it while another thread uses the connection.
 class CORVANE_API Corvane_ClientInfo {
 public:
-    /// Sets a variable. A null value unsets it on the server.
+    /// Sets a variable. A null value unsets it on the server. Without an encoding, the texts are Latin-1.
     void setProperty(const char* key, const char* value);
     void setProperty(const char* key, const char* value, Corvane_StringEncodingType::Encoding encoding);
     void setProperty(const char* key, const char* value, long long length,
@@ -958,11 +967,14 @@ public:
     long long getResultCount();
 
     /// Reads a value of the current row, or of the first one in a larger row set. The indicator gets its length or
-    /// `CORVANE_NULL_DATA`. Without an indicator, a NULL gives `CORVANE_OK` too, and leaves `buffer` as it was.
-    /// `terminate` asks for a terminator after a text, which takes part of `size`.
+    /// `CORVANE_NULL_DATA`. Without an indicator, a NULL gives `CORVANE_OK` too. It leaves `buffer` as it was; only a
+    /// large object that is read as terminated text empties it. `terminate` asks for a terminator after a text, which
+    /// takes part of `size`.
     ///
-    /// After `CORVANE_DATA_TRUNC`, another call for the same column goes on where this one has ended, unless another
-    /// column was read in between: then it starts again. After the end of a text it returns `CORVANE_NO_DATA_FOUND`.
+    /// After `CORVANE_DATA_TRUNC`, another call for the same text, bytes or large object goes on where this one has
+    /// ended, unless another column was read in between: then it starts again. After the end of a text it returns
+    /// `CORVANE_NO_DATA_FOUND`. Of a number, date or time every call reads the beginning: these need room for the whole
+    /// value.
     ///
     /// Negative columns read facts about the result: -1 the maximum age of a cached view (UINT4), -2 the time of its
     /// refresh (UINT8), -10 the fetch size (INT4), -11 the server's CPU time and -12 its memory usage (INT8).
@@ -1057,17 +1069,19 @@ public:
     /// the text, unless it is null.
     Corvane_Retcode execute(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding,
                             unsigned int timeout, const char* maskedSqlForTrace);
-    Corvane_Retcode execute(const char* sql);
-    Corvane_Retcode execute(const char* sql, unsigned int timeout);
     Corvane_Retcode execute(const char* sql, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode execute(const char* sql, Corvane_StringEncodingType::Encoding encoding, unsigned int timeout);
     Corvane_Retcode execute(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode execute(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding,
                             unsigned int timeout);
+    /// Runs a Latin-1 text.
+    Corvane_Retcode execute(const char* sql);
+    Corvane_Retcode execute(const char* sql, unsigned int timeout);
 
     /// Keeps a text for `executeBatch`. Fails for prepared statements.
     Corvane_Retcode addBatch(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode addBatch(const char* sql, Corvane_StringEncodingType::Encoding encoding);
+    /// Keeps a Latin-1 text.
     Corvane_Retcode addBatch(const char* sql);
     /// Runs the kept texts in their order, up to the first that fails, and forgets them. On a statement from
     /// `createPreparedStatement` it runs the bound rows.
@@ -1175,12 +1189,14 @@ public:
     /// used for the new text too: a query fails while the batch size is above 1.
     Corvane_Retcode prepare(const char* sql, long long length, Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode prepare(const char* sql, Corvane_StringEncodingType::Encoding encoding);
+    /// Prepares a Latin-1 text.
     Corvane_Retcode prepare(const char* sql);
 
     /// Names the variable of a parameter; it is read, or written, at each execution. `size` is that of one value. The
     /// indicator holds the value's length, or a constant such as `CORVANE_NULL_DATA`. Without an indicator, a text ends
-    /// at its terminator if `terminate` is set, and otherwise has `size` bytes. After an output that was cut, the
-    /// indicator holds the whole length: set it again before the next execution, which would refuse that length.
+    /// at its terminator if `terminate` is set, and otherwise has `size` bytes. A size of 0 is no limit: give a text
+    /// without a terminator its length as indicator. After an output that was cut, the indicator holds the whole
+    /// length: set it again before the next execution, which would refuse that length.
     Corvane_Retcode bindParameter(unsigned int index, Corvane_HostType type, void* address, long long* lengthIndicator,
                                   long long size, bool terminate = true);
     /// Binds with a scale for NUMERIC, which replaces that of the structure. The precision isn't used.
@@ -1334,8 +1350,9 @@ private:
 ///
 /// With the property "_corvane_pooling", `connect` borrows a session from the environment's pool for this server, user,
 /// password and properties, and the three ways to close give it back. That replaces the handle's connection: passport,
-/// callbacks, table types and statements are gone. Auto-commit and client info stay as before any other connect. Only
-/// a second `connect` with the same arguments changes nothing: the open transaction and all settings stay.
+/// callbacks, table types and statements are gone. What you have set with `setAutoCommit` and as client info before the
+/// connect is kept. Only a second `connect` with the same arguments changes nothing: the open transaction and all
+/// settings stay.
 ///
 /// A session comes in the modes of its connect, with the schema and the variables that the properties name. Otherwise
 /// its last borrower's schema, variables, client info and temporary tables are still there. It isn't tested when it is
@@ -1358,13 +1375,14 @@ public:
     Corvane_Retcode connect(const char* server, long long serverLength, const char* database, long long databaseLength,
                             const char* user, long long userLength, const char* password, long long passwordLength,
                             Corvane_StringEncodingType::Encoding encoding);
-    Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password);
     Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password,
                             Corvane_StringEncodingType::Encoding encoding);
     Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password,
-                            const Corvane_ConnectProperties& properties);
-    Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password,
                             Corvane_StringEncodingType::Encoding encoding, const Corvane_ConnectProperties& properties);
+    /// Takes Latin-1 texts: a password in UTF-8 that has an umlaut is refused as a wrong one.
+    Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password);
+    Corvane_Retcode connect(const char* server, const char* database, const char* user, const char* password,
+                            const Corvane_ConnectProperties& properties);
     /// Takes servers, user and password from the secure store, under the name that the property "key" gives. No other
     /// property can replace them.
     Corvane_Retcode connect(const Corvane_ConnectProperties& properties);
@@ -1379,7 +1397,7 @@ public:
     /// Ends the session without telling the server. A pooled session goes back to its pool.
     Corvane_Retcode disconnect();
     /// Returns whether there is a session, without asking the server: a loss that no statement has noticed doesn't
-    /// show. Like most getters it clears the errors.
+    /// show, nor one that `checkConnectionEx` has found. Like most getters it clears the errors.
     bool isConnected();
     /// Asks the server, and waits at most `timeout` milliseconds. Never returns `CORVANE_SUCCESS_WITH_INFO`. When no
     /// answer has come by then, the session is given up with its open transaction, also if the server is only slow.
@@ -1396,7 +1414,8 @@ public:
     /// `waitMilliseconds` above 0, what still runs after that time is ended as by `abort`, and the call returns
     /// `CORVANE_SUCCESS_WITH_INFO`. `cancel` needs a logon of its own. When the server has stopped answering, that
     /// logon and the request to cancel may each take as long as the wait, but at least a second; without a wait,
-    /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs.
+    /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs. An array travels in several
+    /// packets, and a cancel between two of them is lost: repeat it until `execute` has returned.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();

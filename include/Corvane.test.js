@@ -84,10 +84,10 @@ test("the README's program builds both ways, and runs without Node.js", { skip }
     run('cmake', ['-B', 'made', '-G', 'Ninja', `-Dtalvo-client_DIR=${build}`], { cwd: folder });
     run('cmake', ['--build', 'made'], { cwd: folder });
 
-    const server = spawn(path.join(build, 'testserver'), { env: { TALVO_TESTSERVER_PASSWORD: 'Secret1' } });
+    const server = spawn(path.join(build, 'testserver'), { env: { TALVO_TESTSERVER_PASSWORD: 'Geheim-ä1' } });
     t.after(() => server.kill());
     const address = String(await once(server.stdout, 'data')).trim().split(' ').pop();
     for (const program of ['app', 'made/app']) {
-        assert.equal(run(path.join(folder, program), [address], { env: { ...process.env, TALVO_PASSWORD: 'Secret1' } }), 'DEMO\n');
+        assert.equal(run(path.join(folder, program), [address], { env: { ...process.env, TALVO_PASSWORD: 'Geheim-ä1' } }), 'DEMO\n');
     }
 });

@@ -13,8 +13,9 @@ const table = fs.readFileSync(path.join(root, 'Interfaces/Corvane/impl/errors/Er
 /** @type {Map<number, Set<string>>} the texts of each code */
 const texts = new Map();
 for (const [, name, code, format] of table.matchAll(/^CORVANE_ERROR\(\d+, (\w+), (-?\d+), "\w*", ("(?:[^"\\]|\\.)*")\)$/gm)) {
-    // A name in "Named" marks a row that differs from its neighbour only by the name of the parameter.
-    if (!name.endsWith('Named') && format !== '"%s"') {
+    // A name in "Named" marks a row that differs from its neighbour only by the name of the parameter. Those in "Api" are
+    // another interface's, and RowNotFound is never reported.
+    if (!/Named$|^(Api|RowNotFound$)/.test(name) && format !== '"%s"') {
         const text = JSON.parse(format).replace(/%(\.\*)?q?[a-z]/g, '…').replace(/\s+/g, ' ').replaceAll('|', '\\|').trim();
         texts.set(+code, (texts.get(+code) ?? new Set()).add(text));
     }
