@@ -1,7 +1,7 @@
 # Installs what ./run needs on Debian 12. Every step looks first whether it is done already.
 # What is fetched or built once and doesn't depend on our sources is kept in a cache that all clones share.
 
-cache=${TALVO_CACHE_DIR:-${XDG_CACHE_HOME:-$HOME/.cache}/talvo-client}
+cache=${TALVO_CACHE_DIR:-${XDG_CACHE_HOME:-~/.cache}/talvo-client}
 
 # What the build needs of Debian's libraries, here and in the system root for Arm.
 libraries=(libdouble-conversion-dev libgmock-dev libgtest-dev libintelrdfpmath-dev liblz4-dev libsqlite3-dev libssl-dev)
