@@ -71,7 +71,7 @@ test('the fragments in the pages on the native client compile', { skip }, () => 
     }
 });
 
-test("the README's program builds both ways, and runs without Node.js", { skip }, async (t) => {
+test("the README's program builds both ways, and runs without Node.js and with a sanitizer", { skip }, async (t) => {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'talvo-'));
     t.after(() => fs.rmSync(folder, { recursive: true }));
     const copy = path.join(folder, 'copy');
@@ -80,14 +80,15 @@ test("the README's program builds both ways, and runs without Node.js", { skip }
     fs.writeFileSync(path.join(folder, 'app.cpp'), readmeBlock('cpp', 'Corvane.h'));
     fs.writeFileSync(path.join(folder, 'CMakeLists.txt'), readmeBlock('cmake', 'talvo::client'));
 
-    run('sh', ['-c', readmeBlock('sh', 'g++').split('\n')[0]], { cwd: folder, env: { ...process.env, TALVO: copy } });
+    const [compile] = readmeBlock('sh', 'g++').split('\n');
+    run('sh', ['-ec', `${compile}\n${compile} -o checked -fsanitize=address`], { cwd: folder, env: { ...process.env, TALVO: copy } });
     run('cmake', ['-B', 'made', '-G', 'Ninja', `-Dtalvo-client_DIR=${build}`], { cwd: folder });
     run('cmake', ['--build', 'made'], { cwd: folder });
 
     const server = spawn(path.join(build, 'testserver'), { env: { TALVO_TESTSERVER_PASSWORD: 'Geheim-ä1' } });
     t.after(() => server.kill());
     const address = String(await once(server.stdout, 'data')).trim().split(' ').pop();
-    for (const program of ['app', 'made/app']) {
+    for (const program of ['app', 'checked', 'made/app']) {
         assert.equal(run(path.join(folder, program), [address], { env: { ...process.env, TALVO_PASSWORD: 'Geheim-ä1' } }), 'DEMO\n');
     }
 });
