@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <spawn.h>
+#include <sys/fsuid.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -225,6 +226,16 @@ TEST_F(Tls, RefusesAStoreThatDoesNotLoad) {
             << &options - cases;
     }
     EXPECT_EQ(open({{"sslKeyStore", directory.path("missing")}}), OPENED);
+
+    // For this thread alone, and without effect unless the tests run as root.
+    const std::string unreadable = directory.write("root", good.store());
+    std::filesystem::permissions(unreadable, std::filesystem::perms::none);
+    ::setfsuid(65534);
+    for (const char* const store : {"sslKeyStore", "sslTrustStore"}) {
+        EXPECT_THAT(open({{store, unreadable}}), testing::AllOf(StartsWith("300010 "), HasSubstr(unreadable)));
+    }
+    ::setfsuid(::geteuid());
+
     for (const Options& options : {Options{{"sslTrustStore", unended}, {"sslUseDefaultTrustStore", "1"}},
                                    Options{{"sslTrustStore", testAuthority().pem() + unended}},
                                    Options{{"sslKeyStore", good.store() + unended}}}) {
