@@ -68,6 +68,24 @@ private:
 };
 #else
 using Latch = std::latch;
+
+/// While it exists, the system refuses new threads: their stacks would be too large.
+class RefusedThreads {
+public:
+    RefusedThreads() {
+        pthread_attr_t absurd;
+        pthread_getattr_default_np(&m_usual);
+        pthread_attr_init(&absurd);
+        pthread_attr_setstacksize(&absurd, std::size_t{1} << 60);
+        pthread_setattr_default_np(&absurd);
+    }
+    RefusedThreads(const RefusedThreads&) = delete;
+    RefusedThreads& operator=(const RefusedThreads&) = delete;
+    ~RefusedThreads() { pthread_setattr_default_np(&m_usual); }
+
+private:
+    pthread_attr_t m_usual;
+};
 #endif
 
 /// Runs `work(index)` on `count` threads that set off together, and waits for their end.

@@ -242,15 +242,11 @@ TEST(Thread, SaysInTheTraceWhyItDidNotStart) {
     suspended.setState(ContextState::Suspended);
     EXPECT_FALSE(suspended.start());
 
-    pthread_attr_t usual;
-    pthread_attr_t absurdStack;
-    ::pthread_getattr_default_np(&usual);
-    ::pthread_attr_init(&absurdStack);
-    ::pthread_attr_setstacksize(&absurdStack, std::size_t{1} << 60);
-    ::pthread_setattr_default_np(&absurdStack);
     TestThread refused;
-    EXPECT_FALSE(refused.start());
-    ::pthread_setattr_default_np(&usual);
+    {
+        const testing::RefusedThreads refusal;
+        EXPECT_FALSE(refused.start());
+    }
     EXPECT_STREQ(refused.getState().getName(), "Terminated");
 
     EXPECT_THAT(trace.take(),

@@ -6,6 +6,7 @@
 
 #include "BasisClient/Execution/Thread.hpp"
 #include "BasisClient/Synchronization/LockedScope.hpp"
+#include "BasisClient/Synchronization/SystemEvent.hpp"
 #include "BasisClient/System/ProcessInformation.hpp"
 #include "zemt/list.hpp"
 #include "zemt/stdexcept.hpp"
@@ -20,7 +21,7 @@ public:
     ~Loop() override {
         if (m_isStarted) {
             m_stop = true;
-            m_wakeUp.signal();
+            m_wakeUp.set();
             void* exitValue = nullptr;
             join(exitValue);
         }
@@ -35,9 +36,12 @@ public:
             m_incoming.push_back(work);
         }
         if (m_isStarted) {
-            m_wakeUp.signal();
+            m_wakeUp.set();
         } else {
             m_isStarted = start();
+            if (!m_isStarted) {
+                setState(ExecutionClient::ContextState::Initialized);  // else the next start would end the process
+            }
         }
     }
 
@@ -95,7 +99,7 @@ private:
     Items m_active;            ///< Only the thread touches it.
     SynchronizationClient::SystemMutex m_incomingMutex;
     Items m_incoming;
-    SynchronizationClient::SystemTimedSemaphore m_wakeUp;
+    SynchronizationClient::SystemEvent m_wakeUp{true, false};
     std::atomic<bool> m_stop = false;
 };
 

@@ -1,9 +1,10 @@
-// The idle thread in a forked child, where it doesn't exist.
+// The idle thread where the system refuses it, and in a forked child, where it doesn't exist.
 #include <future>
 #include <optional>
 
 #include "Interfaces/Corvane/impl/runtime/impl/IdleThread.hpp"
 #include "testing/process_end.hpp"
+#include "testing/threads.hpp"
 
 namespace {
 
@@ -20,12 +21,36 @@ private:
     std::promise<void>* m_ran;
 };
 
-class ForkedIdleThread : public testing::Test {
+class IdleThreadTest : public testing::Test {
+protected:
+    void add(std::promise<void>& ran) {
+        thread->addWork(zemtc::shared_ptr<Work>(zemtc::make_auto<Once>(allocator, ran).release(), allocator));
+    }
+
+    zemtc::allocator& allocator = zemtc::allocator::global_allocator();
+    std::optional<IdleThread> thread{std::in_place, allocator};
+};
+
+TEST_F(IdleThreadTest, StartsWithTheNextItemAfterTheSystemHasRefusedIt) {
+    std::promise<void> first;
+    std::promise<void> second;
+    {
+        const testing::RefusedThreads refusal;
+        add(first);
+        EXPECT_FALSE(thread->isStarted());
+    }
+    add(second);
+    first.get_future().wait();
+    second.get_future().wait();
+    thread.reset();
+}
+
+class ForkedIdleThread : public IdleThreadTest {
 protected:
     ForkedIdleThread() { runOnce(parentRan); }
 
     void runOnce(std::promise<void>& ran) {
-        thread->addWork(zemtc::shared_ptr<Work>(zemtc::make_auto<Once>(allocator, ran).release(), allocator));
+        add(ran);
         ran.get_future().wait();
     }
 
@@ -34,9 +59,7 @@ protected:
         EXPECT_TRUE(end.signal == 0 && end.exitCode == 0) << end.output;
     }
 
-    zemtc::allocator& allocator = zemtc::allocator::global_allocator();
     std::promise<void> parentRan;
-    std::optional<IdleThread> thread{std::in_place, allocator};
 };
 
 TEST_F(ForkedIdleThread, IsNotWaitedFor) {
