@@ -6,6 +6,7 @@
 
 using namespace Corvane;
 
+// For every text: without an encoding it is taken for Latin-1.
 static const Corvane_StringEncodingType::Encoding UTF8 = Corvane_StringEncodingType::UTF8;
 
 // No call throws: the reason for a failure is at the handle on which the call was made.
@@ -44,7 +45,7 @@ int main(int argc, char** argv) {
     Corvane_Statement* statement = connection->createStatement();
     Corvane_PreparedStatement* insert = connection->createPreparedStatement();
     check(statement != nullptr && insert != nullptr, connection);
-    check(succeeded(statement->execute("CREATE TABLE planets (name NVARCHAR(20) PRIMARY KEY, moons INTEGER)")),
+    check(succeeded(statement->execute("CREATE TABLE planets (name NVARCHAR(20) PRIMARY KEY, moons INTEGER)", UTF8)),
           statement);
 
     // Three rows in one execution. Auto-commit is off unless it is asked for.
@@ -59,14 +60,14 @@ int main(int argc, char** argv) {
     std::printf("committed:");
     printPlanets(statement);
 
-    check(succeeded(statement->execute("DELETE FROM planets WHERE moons > 0")), statement);
+    check(succeeded(statement->execute("DELETE FROM planets WHERE moons > 0", UTF8)), statement);
     std::printf("after a delete:");
     printPlanets(statement);
     check(succeeded(connection->rollback()), connection);
     std::printf("rolled back:");
     printPlanets(statement);
 
-    if (!succeeded(statement->execute("INSERT INTO planets VALUES ('Mars', 3)"))) {
+    if (!succeeded(statement->execute("INSERT INTO planets VALUES ('Mars', 3)", UTF8))) {
         const Corvane_ErrorHndl& error = statement->error();
         std::printf("refused: %d, SQLSTATE %s: %s\n", error.getErrorCode(), error.getSQLState(), error.getErrorText());
     }
