@@ -14,7 +14,7 @@ using namespace Corvane;
 constexpr const char* USAGE = R"(usage: TALVO_PASSWORD=... blob HOST:PORT USER MODE SQL FILE
   put     stores FILE as the one parameter of SQL, by data at execute
   handle  the same through a Corvane_LOB
-  get     writes the first value of the query SQL to FILE
+  get     writes the first value of the query SQL, a BLOB, to FILE
 )";
 constexpr long long PIECE_SIZE = 1024 * 1023;
 
@@ -47,9 +47,11 @@ bool putThroughHandle(Corvane_PreparedStatement& statement, std::FILE* file) {
     return succeeded(statement.execute()) && sendFile(file, lob) && succeeded(lob.close());
 }
 
+/// Takes no text: a full piece of one may end with the beginning of a character, which the next piece brings again.
 bool get(Corvane_ResultSet& rows, std::FILE* file) {
     Corvane_LOB lob;
-    if (!succeeded(rows.next()) || !succeeded(rows.getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob))) {
+    if (rows.getResultSetMetaData()->getColumnType(1) != CORVANE_SQLTYPE_BLOB || !succeeded(rows.next()) ||
+        !succeeded(rows.getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob))) {
         return false;
     }
     std::vector<char> piece(PIECE_SIZE);
@@ -66,7 +68,7 @@ bool get(Corvane_ResultSet& rows, std::FILE* file) {
 }
 
 int fail(Corvane_ConnectionItem& item) {
-    std::fprintf(stderr, "blob: %s\n", item.error() ? item.error().getErrorText() : "no value, or an unusable file");
+    std::fprintf(stderr, "blob: %s\n", item.error() ? item.error().getErrorText() : "no BLOB, or an unusable file");
     return 1;
 }
 

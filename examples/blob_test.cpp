@@ -14,7 +14,7 @@ TEST(BlobExample, AFileComesBackAsItWasStored) {
     testserver::Settings settings = testserver::withDemoUser();
     settings.expectsPlainConnectOptions = false;
     testserver::CheckedServer server(settings);
-    server.execute("CREATE TABLE T (B BLOB)");
+    server.execute("CREATE TABLE T (B BLOB, N NCLOB)");
     const testing::TemporaryDirectory directory;
     const testserver::Bytes bytes = testserver::generatedBytes(0, 2'500'000);
     const std::string content(bytes.begin(), bytes.end());
@@ -27,11 +27,14 @@ TEST(BlobExample, AFileComesBackAsItWasStored) {
     for (const char* const mode : {"put", "handle"}) {
         server.execute("DELETE FROM T");
         const std::string out = directory.write("out", "");
-        EXPECT_EQ(run(mode + (" \"INSERT INTO T VALUES (?)\" " + in)), "0\n");
+        EXPECT_EQ(run(mode + (" \"INSERT INTO T (B) VALUES (?)\" " + in)), "0\n");
         EXPECT_EQ(run("get \"SELECT B FROM T\" " + out), "0\n");
         std::ifstream file(out, std::ios::binary);
         EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == content) << mode;
     }
+    server.execute("UPDATE T SET N = 'a text'");
+    EXPECT_EQ(run("get \"SELECT N FROM T\" " + in), "1\nblob: no BLOB, or an unusable file\n")
+        << "its pieces could end within a character";
 }
 
 }  // namespace
