@@ -1,6 +1,7 @@
 #include "Interfaces/node/src_napi/data_sending_run.hpp"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvik_talvo_client_2_28_20 {
 
@@ -27,8 +28,20 @@ void DataSendingRun::open(std::size_t parameterCount) {
 }
 
 void DataSendingRun::close() {
+    _has_lost_pieces = _has_lost_pieces || _sending_data;
     _sending_data = false;
     _send_failed = false;
+}
+
+bool DataSendingRun::reportLoss(ErrorInfo& error) {
+    if (!std::exchange(_has_lost_pieces, false)) {
+        return true;
+    }
+    getErrorMsg(
+        AddonError::InvalidIndex,
+        "An earlier execution has used up the pieces of sendParameterData without storing them: send them again",
+        error);
+    return false;
 }
 
 bool DataSendingRun::mark(std::size_t index) {

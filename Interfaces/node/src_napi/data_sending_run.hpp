@@ -3,7 +3,8 @@
 // A run is opened by the first piece after an execution and closed by the next execution, which uses the pieces up.
 // Pieces line up behind no connection: they are numbered on the JavaScript thread, and each waits for its turn on
 // whichever worker took it. Once one has failed, so do the later ones and the execution, so that no value is ever
-// stored cut.
+// stored cut. An execution that is repeated without the pieces fails too, once: the program believes that they are
+// there.
 #pragma once
 
 #include <atomic>
@@ -33,7 +34,15 @@ public:
     // Under the connection's lock
 
     void open(std::size_t parameterCount);
+
+    /// The pieces are gone, and count as lost until an execution succeeds.
     void close();
+
+    /// An execution has succeeded, with the pieces or without.
+    void forgetLoss() { _has_lost_pieces = false; }
+
+    /// Before an execution that only announces pieces: false, with an error, if the ones sent before were lost.
+    bool reportLoss(ErrorInfo& error);
 
     /// Which parameters have got a piece; null outside a run.
     const std::vector<bool>* marks() const { return _sending_data ? &_param_data_sent : nullptr; }
@@ -75,6 +84,7 @@ private:
     std::atomic<bool> _sending_data = false;
     std::atomic<bool> _send_failed = false;
     std::vector<bool> _param_data_sent;
+    bool _has_lost_pieces = false;
 
     // The numbers go on from run to run, and may wrap: no piece can be left waiting for a turn that never comes.
     std::uint32_t _send_next_seq = 0;

@@ -188,10 +188,14 @@ bool Statement::bindAndExecute(dqapi_connection* handle, const RunningExecution&
         return false;
     }
     parameters.needsData = parameters.needsData && !_run.isOpen();
+    if (parameters.needsData && !_run.reportLoss(error)) {
+        return false;
+    }
     _run.close();  // the library uses the pieces up even when it fails
     if (!succeeded(g_api.vexel_execute(_stmt), handle, error)) {
         return false;
     }
+    _run.forgetLoss();
     if (parameters.needsData) {
         copyParameters(_params, parameters.bound);
         _saved_baton = std::move(parameters);

@@ -203,6 +203,46 @@ testBothWays('pieces become the value of the next execution, and of that one onl
     );
 });
 
+testBothWays('an execution that is repeated without its pieces fails once, and then announces them', async (t, run) => {
+    const { connection, statement, stored } = prepareInsert(t);
+    const upload = () => run(statement, 'sendParameterData', 1, piece('upload'));
+    const losses = {
+        'a failure': async (method) => {
+            failNext(connection, 'vexel_execute');
+            await assert.rejects(run(statement, method, [1, STREAMED]), INJECTED);
+        },
+        'a batch': () => run(statement, 'execBatch', [[null, 'batch']]),
+        'a failed piece': async (method) => {
+            failNext(connection, 'vexel_send_param_data');
+            await assert.rejects(upload(), INJECTED);
+            await assert.rejects(run(statement, method, [1, STREAMED]), RUN_FAILED);
+        },
+    };
+    for (const [name, lose] of Object.entries(losses)) {
+        for (const method of ['exec', 'execQuery']) {
+            connection.exec('DELETE FROM t');
+            await upload();
+            await lose(method);
+            await assert.rejects(run(statement, method, [1, STREAMED]), addonError(-20003, /send them again$/), name);
+            assert.equal(await run(statement, 'exec', [1, STREAMED]), 0);
+            await upload();
+            await run(statement, 'exec', [1, STREAMED]);
+
+            await upload();
+            await lose(method);
+            await run(statement, 'exec', [2, 'whole']);
+            assert.equal(await run(statement, 'exec', [3, STREAMED]), 0);
+            assert.deepEqual(
+                stored().filter(([id]) => id !== null),
+                [
+                    [1, 'upload'],
+                    [2, 'whole'],
+                ],
+            );
+        }
+    }
+});
+
 testBothWays('an empty piece is sent only as the first', async (t, run) => {
     const { connection, statement, stored } = prepareInsert(t);
     const before = callCount(connection, 'vexel_send_param_data');
