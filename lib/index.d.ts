@@ -243,6 +243,9 @@ export class Connection {
     /**
      * Drops the statements, rolls back, and closes the session or returns it to its pool. After `setAutoCommit(true)` it
      * commits first. If it fails, the connection is closed all the same. A process that ends without it rolls back.
+     *
+     * With a callback it waits for all calls made before it, which can't be cancelled any more. Without one, those that
+     * haven't begun fail.
      */
     disconnect(callback?: Callback): void;
     /** Does what `disconnect` does. */

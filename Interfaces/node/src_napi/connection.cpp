@@ -99,9 +99,8 @@ CheckedArguments Connection::beginMethod(const Napi::CallbackInfo& info, const c
     return checkParameters(info, function, rules, callback);
 }
 
-/// Clears the flag that a method has set for the time until its after step.
-void Connection::endPhase(std::atomic<bool>& inProgress, const char* textIfNot, ErrorInfo& error) {
-    if (!inProgress.exchange(false)) {
+void Connection::endPhase(Phase& phase, const char* textIfNot, ErrorInfo& error) {
+    if (!phase.end()) {
         getErrorMsg(AddonError::InternalError, textIfNot, error);
     }
 }
@@ -332,10 +331,10 @@ void Connection::removeStatement(Statement* statement) {
     _statements.erase(statement);
 }
 
-void Connection::setStatementsDropping() {
+void Connection::setStatementsDropping(Phase::EarlierCalls earlier) {
     const ScopedLock lock(_statements_mutex);
     for (Statement* const statement : _statements) {
-        statement->_setDropping();
+        statement->_setDropping(earlier);
     }
 }
 

@@ -46,6 +46,7 @@
 #include "Interfaces/node/src_napi/held.hpp"
 #include "Interfaces/node/src_napi/js_arguments.hpp"
 #include "Interfaces/node/src_napi/open_connections.hpp"
+#include "Interfaces/node/src_napi/phase.hpp"
 #include "Interfaces/node/src_napi/running_execution.hpp"
 #include "Interfaces/node/src_napi/uv_mutex.hpp"
 
@@ -154,7 +155,7 @@ private:
     // connection.cpp
     CheckedArguments beginMethod(const Napi::CallbackInfo& info, const char* function,
                                  std::initializer_list<ArgumentRule> rules, Callback callback = Callback::Possible);
-    static void endPhase(std::atomic<bool>& inProgress, const char* textIfNot, ErrorInfo& error);
+    static void endPhase(Phase& phase, const char* textIfNot, ErrorInfo& error);
     Napi::Value getAutoCommit(const Napi::CallbackInfo& info);
     Napi::Value setAutoCommit(const Napi::CallbackInfo& info);
     Napi::Value setRowSetSize(const Napi::CallbackInfo& info);
@@ -176,7 +177,7 @@ private:
     static void messageCallback(dqapi_stmt*, const char* text, std::int32_t, const char*, void* self);
     void registerCallbacks(dqapi_connection* handle);
     static void unregisterCallbacks(dqapi_connection* handle);
-    void setStatementsDropping();
+    void setStatementsDropping(Phase::EarlierCalls earlier);
     void dropStatements();
     void releaseStatements();
 
@@ -244,13 +245,15 @@ private:
     Held<ConnectionPool> _pool;  ///< Until the session has gone back.
     Credentials _credentials;
 
-    // The two that say whether there is a session change in work steps, the others on the JavaScript thread
+    // Changed in work steps
     std::atomic<bool> _is_connected = false;    ///< Until the end of a disconnect's work.
     std::atomic<bool> _is_disconnected = true;  ///< From its start.
-    std::atomic<bool> _is_connecting = false;
-    std::atomic<bool> _is_disconnecting = false;
-    std::atomic<bool> _is_cleaning = false;
-    std::atomic<bool> _is_aborting = false;
+
+    // Changed on the JavaScript thread
+    Phase _is_connecting;
+    Phase _is_disconnecting;
+    Phase _is_cleaning;
+    Phase _is_aborting;
     std::atomic<std::uint64_t> _connect_number = 0;  ///< The place of the last `connect` in the `CallOrder`.
     std::int32_t _prepare_count = 0;
     std::int32_t _queued_transaction_ends = 0;  ///< The commits and rollbacks whose callbacks haven't run.

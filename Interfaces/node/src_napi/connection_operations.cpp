@@ -279,7 +279,7 @@ Napi::Value Connection::abort(const Napi::CallbackInfo& info) {
     if (!arguments || !checkValid(info, arguments.callbackIndex)) {
         return {};
     }
-    _is_aborting = true;
+    _is_aborting.begin(Phase::EarlierCalls::GoOn);
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::abortWork, &Connection::abortAfter},
                    Lane{.isUrgent = true}, oldestCall());
 }
@@ -299,7 +299,7 @@ void Connection::abortWork(ErrorInfo& error, std::uint64_t& oldestCall) {
 }
 
 Napi::Value Connection::abortAfter(ErrorInfo&, std::uint64_t&, Napi::Env) {
-    _is_aborting = false;
+    _is_aborting.end();
     return {};
 }
 
@@ -383,11 +383,12 @@ Napi::Value Connection::clean(const Napi::CallbackInfo& info) {
         awaitTransactionEnds();
     }
     // It may overtake calls, but neither such a switch nor a commit.
-    const Lane cleaningLane = _queued_transaction_ends > 0 || hasSwitchBehindCalls() ? lane() : Lane{};
-    _is_cleaning = true;
-    setStatementsDropping();
+    const bool linesUp = _queued_transaction_ends > 0 || hasSwitchBehindCalls();
+    const auto earlier = linesUp ? Phase::EarlierCalls::GoOn : Phase::EarlierCalls::Fail;
+    _is_cleaning.begin(earlier);
+    setStatementsDropping(earlier);
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::cleanWork, &Connection::cleanAfter},
-                   cleaningLane);
+                   linesUp ? lane() : Lane{});
 }
 
 void Connection::cleanWork(ErrorInfo& error, NoBaton&) {

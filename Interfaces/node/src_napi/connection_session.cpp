@@ -78,7 +78,7 @@ Napi::Value Connection::connect(const Napi::CallbackInfo& info) {
         return {};
     }
 
-    _is_connecting = true;
+    _is_connecting.begin(Phase::EarlierCalls::Fail);
     _connect_number = CallOrder::nextJobNumber();
     return runCall(info, arguments.callbackIndex, *this, Steps{&Connection::connectWork, &Connection::connectAfter},
                    lane(), std::make_unique<ConnectBaton>(ConnectBaton{isAutoCommitOn()}));
@@ -221,8 +221,9 @@ Napi::Value Connection::disconnect(const Napi::CallbackInfo& info) {
     if (!arguments.hasCallback()) {
         awaitCallsBeforeSwitch();
     }
-    _is_disconnecting = true;
-    setStatementsDropping();
+    const auto earlier = arguments.hasCallback() ? Phase::EarlierCalls::GoOn : Phase::EarlierCalls::Fail;
+    _is_disconnecting.begin(earlier);
+    setStatementsDropping(earlier);
     return runCall(info, arguments.callbackIndex, *this,
                    Steps{&Connection::disconnectWork, &Connection::disconnectAfter}, lane());
 }

@@ -115,8 +115,8 @@ void Statement::init(Connection& connection, Prepared prepared) {
     _has_output_parameters = std::ranges::any_of(_param_infos, isOutput, &dqapi_bind_param_info::direction);
 }
 
-void Statement::_setDropping() {
-    if (!_is_dropping.exchange(true)) {
+void Statement::_setDropping(Phase::EarlierCalls earlier) {
+    if (_is_dropping.begin(earlier)) {
         const std::lock_guard lock(_state_mutex);
         std::ranges::for_each(_result_sets, &ResultSet::_setClosing);
     }
@@ -167,7 +167,7 @@ Napi::Value Statement::drop(Arguments info) {
         }
         return {};
     }
-    _setDropping();
+    _setDropping(Phase::EarlierCalls::GoOn);
     return runCall(info, arguments.callbackIndex, *this, Steps{&Statement::dropWork, &Statement::dropAfter},
                    _connection->lane(), std::make_unique<Call>(Call{Held(_connection.get())}));
 }

@@ -63,7 +63,7 @@ public:
     /// The three steps by which a statement ends; each may come twice. `_setDropping` makes all further calls fail
     /// (JavaScript thread), `_drop` closes the result sets and frees the handle (under the connection's lock), and
     /// `release` lets go of all other objects and, with `releaseSelf`, of this one (JavaScript thread).
-    void _setDropping();
+    void _setDropping(Phase::EarlierCalls earlier);
     void _drop();
     void release(bool releaseSelf);
 
@@ -237,7 +237,7 @@ private:
     std::int32_t _vector_output_type = VECTOR_OUTPUT_NOT_SET;
 
     // Written on the JavaScript thread, read by work steps
-    std::atomic<bool> _is_dropping = false;
+    Phase _is_dropping;
     std::atomic<bool> _is_query_or_batch = false;
     std::atomic<std::uint32_t> _query_or_batch_generation = 0;
     std::atomic<std::int32_t> _query_timeout = ExecuteOptions::kNoQueryTimeout;  ///< Taken by the next execution.

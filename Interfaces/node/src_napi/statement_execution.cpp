@@ -296,6 +296,10 @@ Napi::Value Statement::execQuery(Arguments info) {
 
 void Statement::executeQueryWork(ErrorInfo& error, ExecuteQueryBaton& baton) {
     const StatementThread thread(*this);
+    if (_is_dropping.hasBegun()) {  // the after step could no longer hand out a result set
+        getErrorMsg(AddonError::InvalidObject, error);
+        return;
+    }
     _run.awaitPieces();
     const ConnectionLock lock(baton.connection.get());
     dqapi_connection* const handle = baton.connection->handle();

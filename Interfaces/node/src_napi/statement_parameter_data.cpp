@@ -183,10 +183,6 @@ Napi::Value Statement::getParamValueAfter(ErrorInfo& error, GetParameterValueBat
     if (error.failed() || !canRunJavaScript(env)) {
         return {};
     }
-    if (isGone()) {
-        getErrorMsg(AddonError::InvalidObject, error);
-        return {};
-    }
     if (_safe_concurrent && (_is_executing || _exec_generation != baton.execGeneration)) {
         getErrorMsg(AddonError::ExecInProgress, error);
         return {};

@@ -37,6 +37,9 @@ testBothWays('output values stay readable until the next execution', async (t, r
             assert.equal(await run(statement, 'getParameterValue', 1), value);
             assert.equal(await run(statement, 'getParameterValue', 0), value);
         }
+        const reading = run(statement, 'getParameterValue', 1);
+        await run(statement, 'drop');
+        assert.equal(await reading, 'short');
     }
 });
 

@@ -248,19 +248,19 @@ test('an object that no connection has prepared counts as dropped', () => {
 test('a drop waits for the running execution, or is refused if the connection says so', async (t) => {
     const connection = withTable(t);
     const statement = connection.prepare('INSERT INTO t (id) VALUES (sleep_ms(50))');
-    const outcome = call(statement, 'exec').catch((error) => error.code);
+    const running = call(statement, 'exec');
     statement.drop();
-    const inserted = scalar(connection, 'SELECT count(*) FROM t WHERE id = 50');
-    assert.equal(await outcome, inserted === 1 ? 1 : -20001);
+    assert.equal(scalar(connection, 'SELECT count(*) FROM t WHERE id = 50'), 1);
+    assert.equal(await running, 1);
 
     const strict = connect(t, { ActiveStatementDropError: true }).prepare('SELECT 1');
-    const running = call(strict, 'exec').catch((error) => assert.equal(error.code, -20001));
+    const executing = call(strict, 'exec');
     assert.throws(
         () => strict.drop(),
         addonError(-20028, "Can't drop the statement with concurrent operation(s) outstanding"),
     );
     assert.equal(strict.isValid(), true);
-    await Promise.all([running, call(strict, 'drop')]);
+    await Promise.all([executing, call(strict, 'drop')]);
     assert.equal(strict.isValid(), false);
 });
 
