@@ -310,7 +310,12 @@ export class Connection {
     getOpenConnectionCount(): number;
 }
 
-/** A compiled statement. It lives until it is dropped or its connection closes. The first parameter is number 0. */
+/**
+ * A compiled statement. It lives until it is dropped or its connection closes. The first parameter is number 0.
+ *
+ * Drop it when you no longer need it. The garbage collector frees a forgotten one, but not during a loop that never
+ * returns to the event loop, nor while its result set is open.
+ */
 export class Statement {
     private constructor();
 

@@ -88,6 +88,9 @@ Connection::Connection(const Napi::CallbackInfo& info) : ObjectWrap(info) {
 }
 
 Connection::~Connection() {
+    for (Statement* const statement : _statements) {  // there are none unless the process is ending
+        statement->forgetConnection();
+    }
     if (_conn != nullptr) {
         abandonSession();
     }
@@ -329,6 +332,10 @@ void Connection::addStatement(Statement* statement) {
 void Connection::removeStatement(Statement* statement) {
     const ScopedLock lock(_statements_mutex);
     _statements.erase(statement);
+    if (Orphan orphan = statement->takeHandle(); orphan.stmt != nullptr) {
+        _orphans.push_back(std::move(orphan));
+        _has_orphans = true;
+    }
 }
 
 void Connection::setStatementsDropping(Phase::EarlierCalls earlier) {
@@ -347,6 +354,26 @@ void Connection::dropStatements() {
     for (const auto& [ticket, stmt] : std::exchange(_undelivered, {})) {
         g_api.vexel_free_stmt(stmt);
     }
+    freeHandles(takeOrphans());
+}
+
+void Connection::freeOrphans() {
+    ScopedLock lock(_statements_mutex);
+    const std::vector<Orphan> orphans = takeOrphans();
+    lock.unlock();  // the collector may be waiting for it
+    freeHandles(orphans);
+}
+
+void Connection::freeHandles(const std::vector<Orphan>& orphans) {
+    for (const Orphan& orphan : orphans) {
+        g_api.vexel_free_stmt(orphan.stmt);
+    }
+}
+
+/// Under `_statements_mutex`.
+std::vector<Connection::Orphan> Connection::takeOrphans() {
+    _has_orphans = false;
+    return std::exchange(_orphans, {});
 }
 
 void Connection::releaseStatements() {
@@ -354,7 +381,7 @@ void Connection::releaseStatements() {
     const std::unordered_set<Statement*> dropped = std::exchange(_statements, {});
     lock.unlock();
     for (Statement* const statement : dropped) {
-        statement->release(true);
+        statement->release();
     }
 }
 

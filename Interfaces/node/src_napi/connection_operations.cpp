@@ -204,7 +204,6 @@ Napi::Value Connection::prepareAfter(ErrorInfo& error, PrepareBaton& baton, Napi
                     error);
     }
     if (error.failed()) {
-        statement->release(true);
         return {};
     }
     statement->init(*this, std::move(baton.prepared));

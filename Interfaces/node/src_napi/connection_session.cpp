@@ -1,5 +1,6 @@
 // How a connection comes by its session, and what becomes of the session afterwards.
 
+#include <memory>
 #include <utility>
 
 #include "Interfaces/node/src_napi/connection.hpp"
@@ -303,12 +304,12 @@ void Connection::abandonSession() {
         return;
     }
     unregisterCallbacks(handle);
-    if (_from_native_handle) {
-        runDetached([handle] { g_api.vexel_free_connection(handle); });
-        OpenConnections::decrement();
-    } else {
-        closeSessionLater(handle);
-    }
+    const auto orphans = std::make_shared<std::vector<Orphan>>(takeOrphans());
+    runDetached([handle, orphans, isShared = _from_native_handle] {
+        freeHandles(*orphans);
+        isShared ? g_api.vexel_free_connection(handle) : freeConnection(handle);
+    });
+    OpenConnections::decrement();
     if (_pool) {
         _pool->forgetConnection();
     }

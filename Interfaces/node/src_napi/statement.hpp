@@ -34,8 +34,7 @@ class Statement : public Napi::ObjectWrap<Statement> {
 public:
     static void Init(Napi::Env env, Napi::Object exports);
 
-    /// A new object that the wrapper has added its methods to. It keeps itself alive until `release(true)`. Empty, with
-    /// an exception pending, when it can't be made.
+    /// A new object that the wrapper has added its methods to. Empty, with an exception pending, when it can't be made.
     static Napi::Object NewInstance(const Napi::Value& argument);
 
     explicit Statement(const Napi::CallbackInfo& info);
@@ -54,7 +53,7 @@ public:
 
     // For the connection
 
-    /// Why the constructor failed. Such a statement must be released unused.
+    /// Why the constructor failed. Such a statement is of no use.
     const ErrorInfo& error() const { return _error_info; }
 
     /// Takes over a handle of `connection`, and holds on to that. The caller lists the statement. JavaScript thread.
@@ -62,10 +61,16 @@ public:
 
     /// The three steps by which a statement ends; each may come twice. `_setDropping` makes all further calls fail
     /// (JavaScript thread), `_drop` closes the result sets and frees the handle (under the connection's lock), and
-    /// `release` lets go of all other objects and, with `releaseSelf`, of this one (JavaScript thread).
+    /// `release` lets go of all other objects (JavaScript thread).
     void _setDropping(Phase::EarlierCalls earlier);
     void _drop();
-    void release(bool releaseSelf);
+    void release();
+
+    /// What is left to free when the statement is collected undropped.
+    Connection::Orphan takeHandle();
+
+    /// The connection is being destroyed.
+    void forgetConnection() { _connection.reset(); }
 
     // For result sets; JavaScript thread
 
@@ -229,7 +234,6 @@ private:
     bool _active_statement_drop_error = false;
 
     // JavaScript thread
-    Held<Statement> _self;
     Held<Connection> _connection;
     bool _is_executing = false;
     std::int32_t _exec_count = 0;        ///< Calls of `exec` under way.

@@ -240,9 +240,9 @@ test('closes sessions that have been idle for too long', async (t) => {
     second.disconnect();
 });
 
-test('a collected connection makes room for a waiter', async (t) => {
+test('a collected connection makes room for a waiter, also with a statement', async (t) => {
     const pool = createPool(t, { maxConnectedOrPooled: 1, maxWaitTimeoutIfPoolExhausted: FOR_EVER });
-    const kept = [pool.getConnection()];
+    const kept = [pool.getConnection().prepare('SELECT 1')];
     const { answer } = await startWaiting(pool);
     answer.then((connection) => kept.push(connection));
     kept.length = 0;

@@ -278,22 +278,31 @@ test('calls that a disconnect overtakes fail, and the handle is freed all the sa
     assert.equal(executed.isValid(), false);
 });
 
-test('a statement is collected once it is dropped, and not before', () => {
-    fixture.inNewProcess(async ({ driver, until }, assert) => {
+test('a statement that nobody holds is collected, unless its result set is open', () => {
+    fixture.inNewProcess(async ({ callCount, driver, until }, assert) => {
         const connection = driver.createConnection({});
         connection.connect();
+        const unfreed = () => callCount(connection, 'vexel_prepare') - callCount(connection, 'vexel_free_stmt');
+        const before = unfreed();
         const collected = new Set();
         const registry = new FinalizationRegistry((name) => collected.add(name));
         (() => {
-            registry.register(connection.prepare('SELECT 1'), 'kept');
-            const statement = connection.prepare('SELECT 1');
-            registry.register(statement, 'dropped');
-            registry.register(statement.execQuery(), 'its result set');
-            statement.drop();
+            const prepare = (name) => {
+                const statement = connection.prepare('SELECT ?');
+                registry.register(statement, name);
+                return statement;
+            };
+            prepare('executed').exec([1]);
+            prepare('queued').exec([1], () => collected.add('answered'));
+            prepare('announced').exec([{ sendParameterData: true }]);
+            prepare('closed').execQuery([1]).close();
+            prepare('dropped').drop();
+            prepare('open').execQuery([1]);
         })();
-        await until(() => collected.size >= 2, { collect: true });
-        assert.equal(collected.has('kept'), false);
+        await until(() => collected.size >= 6, { collect: true });
+        assert.equal(collected.has('open'), false);
+        assert.equal(unfreed(), before + 1);
         connection.disconnect();
-        await until(() => collected.has('kept'), { collect: true });
+        await until(() => collected.has('open'), { collect: true });
     });
 });

@@ -361,7 +361,7 @@ async function rage() {
     }
 }
 
-/** A statement that was never dropped keeps its connection alive; whatever else is forgotten must be collected. */
+/** An open result set keeps its connection alive; whatever else is forgotten must be collected. */
 async function tidyUp() {
     await until(() => inFlight === 0);
     global.gc();
