@@ -83,7 +83,7 @@ Corvane_Retcode writeString(const GenericOutputConverter& out, ByteSpan text) {
     if (out.kind() != HostKind::Text && out.kind() != HostKind::Binary) {
         return writeParsed(out, {reinterpret_cast<const char*>(text.data()), text.size()});
     }
-    const long long position = out.options().startPosition;
+    long long position = out.options().startPosition;
     if (position > 1) {
         text = advanceStringValueToPosition(out, text, position);
     }
@@ -93,7 +93,11 @@ Corvane_Retcode writeString(const GenericOutputConverter& out, ByteSpan text) {
     if (position > 1 && text.empty()) {
         return CORVANE_NO_DATA_FOUND;
     }
-    return tryPlainCopy(out, text) ? CORVANE_OK : writeCharacters(out, text);
+    const Corvane_Retcode result = tryPlainCopy(out, text) ? CORVANE_OK : writeCharacters(out, text);
+    if (position != out.options().startPosition && out.host().sourceConsumed >= 0) [[unlikely]] {
+        ++out.host().sourceConsumed;
+    }
+    return result;
 }
 
 /// Only whole pairs of digits are written.

@@ -55,9 +55,10 @@ inline std::size_t copyRaw(const GenericOutputConverter& out, ByteSpan bytes) {
     return static_cast<std::size_t>(count);
 }
 
-/// Returns CESU-8 text from a position on, counted from 1; the empty text when that lies after its end. Fails when
-/// what it skips is malformed.
-ByteSpan advanceStringValueToPosition(const GenericOutputConverter& out, ByteSpan text, long long position);
+/// Returns CESU-8 text from a position on, counted from 1; the empty text when that lies after its end. From the second
+/// position of a form of four bytes, which can't be split, `position` moves on to the next character. Fails when what
+/// it skips is malformed.
+ByteSpan advanceStringValueToPosition(const GenericOutputConverter& out, ByteSpan text, long long& position);
 
 /// Delivers CESU-8 text to a text host or to BINARY.
 Corvane_Retcode writeCharacters(const GenericOutputConverter& out, ByteSpan text);

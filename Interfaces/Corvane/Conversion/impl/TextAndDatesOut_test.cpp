@@ -149,11 +149,16 @@ TEST(TextOut, PositionsCountSequencesOrBytes) {
         {text(E_ACUTE), UTF8, "no data", from(2)},
         {text("a  "), UTF8, "no data", from(2, CHOP)},
         {text(SMILEY + "b"), BINARY, "62 1", from(3)},
+        {text(SMILEY_UTF8 + "b"), BINARY, "62 1", from(3)},
+        {text(SMILEY_UTF8 + "b"), BINARY, "62 1", from(2)},
+        {text(SMILEY_UTF8), CESU8, "no data", from(2)},
         {text("abc"), UTF8, "no data", from(INT64_MAX)},
         {binary("C3 A9 31"), BINARY, "A9 31 2", from(2)},
         {binary("C3 A9 31"), ASCII, "no data", from(4)},
     });
     EXPECT_EQ(convert(text(SMILEY), UTF8).consumed, 2);
+    EXPECT_EQ(convert(text(SMILEY_UTF8 + "b"), BINARY, {4}).consumed, 2);
+    EXPECT_EQ(convert(text(SMILEY_UTF8 + "bc"), BINARY, {.length = 1, .position = 2}).consumed, 2);
     EXPECT_EQ(convert(text(E_ACUTE + E_ACUTE), BINARY, {3}).consumed, 1);
     EXPECT_EQ(convert(binary("01 AB FF"), ASCII, {5}).consumed, 2);
 }

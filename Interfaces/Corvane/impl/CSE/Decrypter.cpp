@@ -72,8 +72,9 @@ bool Decrypter::interpret(const PlainForm& form, bool isRandom, const Conversion
     if (form.size != PlainForm::TEXT && form.size != PlainForm::BYTES && plain.size() != form.size) {
         return false;
     }
-    constexpr Conversion::HostTypeSet UCS2 = {CORVANE_HOSTTYPE_UCS2_BE, CORVANE_HOSTTYPE_UCS2_LE};
-    if (form.size == PlainForm::TEXT && UCS2.contains(options.hostType)) {
+    // These two deliver a text in the form in which it is stored.
+    constexpr Conversion::HostTypeSet AS_STORED = {CORVANE_HOSTTYPE_CESU8, CORVANE_HOSTTYPE_BINARY};
+    if (form.size == PlainForm::TEXT && !AS_STORED.contains(options.hostType)) {
         plain = inCesu8(plain);
     }
     if (form.type >= DataTypeCodeEnum::TINYINT && form.type <= DataTypeCodeEnum::BIGINT) {
@@ -85,8 +86,8 @@ bool Decrypter::interpret(const PlainForm& form, bool isRandom, const Conversion
     return true;
 }
 
-/// What was given as UTF-8 is stored with forms of four bytes, which have no place in a text that becomes UCS-2.
-/// Malformed text is left to the converter.
+/// What was given as UTF-8 is stored with forms of four bytes, where the converters expect surrogate pairs. Malformed
+/// text is left to them.
 std::span<const unsigned char> Decrypter::inCesu8(std::span<const unsigned char> text) {
     constexpr unsigned char FIRST_OF_FOUR = 0xF0;
     if (std::ranges::none_of(text, [](unsigned char byte) { return byte >= FIRST_OF_FOUR; })) {
