@@ -61,6 +61,22 @@ private:
     DigitText m_digits;
 };
 
+/// An encrypted value has all the digits that it was written with, since no server has fitted it to its column: a
+/// DOUBLE of 19.99 is stored as 19.989999999999998. Returns it rounded to the column's places, half away from zero.
+Decimal fittedToColumn(const GenericOutputConverter& out, const Decimal& decimal) {
+    const ColumnInfo column = out.column();
+    const std::int32_t scale = std::max(column.fraction, 0);
+    if (!column.encrypted || column.fraction == NO_SCALE || decimal.exponent() >= -scale) {
+        return decimal;
+    }
+    const Magnitude digits =
+        scaleByPowerOfTen(decimal.coefficient(), decimal.exponent() + scale, SIGNED_LIMIT, Rounding::HALF_UP)
+            .value_or(0);
+    Decimal fitted = Decimal::fromParts(decimal.isNegative() && digits != 0, digits, -scale);
+    fitted.normalizeMantissa();  // as all encrypted values are, so that a whole number is no cut one
+    return fitted;
+}
+
 /// Exactly `scale` places, and never an exponent.
 Corvane_Retcode writeFixedScale(const GenericOutputConverter& out, const DecimalDigits& digits, std::int64_t scale) {
     const std::int64_t point = digits.count() != 0 ? digits.point : 0;
@@ -179,15 +195,18 @@ Corvane_Retcode convertDecimal(TypeCode /*type*/, const DatabaseValue& value, Co
     if (decimal.isInfinity()) {
         out.overflow(decimal);
     }
+    if (out.kind() == HostKind::Floating) {
+        return writeFloating(out, decimal);
+    }
+    const Decimal fitted = fittedToColumn(out, decimal);
     switch (out.kind()) {
-    case HostKind::Text: return translateToString(out, decimal);
+    case HostKind::Text: return translateToString(out, fitted);
     case HostKind::Signed:
-    case HostKind::Unsigned: return writeInteger(out, decimal);
-    case HostKind::Floating: return writeFloating(out, decimal);
+    case HostKind::Unsigned: return writeInteger(out, fitted);
     default:
         return hostType == CORVANE_HOSTTYPE_NUMERIC
-                   ? writeNumeric(out, decimal)
-                   : out.translateDecimalOutputData(DecimalDigits(decimal),
+                   ? writeNumeric(out, fitted)
+                   : out.translateDecimalOutputData(DecimalDigits(fitted),
                                                     out.checkIndicatorAndLength(/*checksPackedLength=*/false));
     }
 }

@@ -316,6 +316,34 @@ TEST(DecimalOut, NumbersAreCutOrRoundedAndNeverWrap) {
     });
 }
 
+// No server has rounded them: a DOUBLE of 19.99 is encrypted with 17 digits.
+TEST(DecimalOut, SurplusPlacesOfAnEncryptedNumberAreRounded) {
+    const auto encrypted = [](const std::string& value, int scale = 2) {
+        Wire wire = decimal(value, scale);
+        wire.column.encrypted = true;
+        return wire;
+    };
+    const Wire price = encrypted("19989999999999998e-15");
+    const Wire whole = encrypted("-28999999999999996e-15");
+    check({
+        {price, ASCII, "19.99~ 5"},
+        {price, INT4, "19 cut"},
+        {price, NUMERIC, "1999 p10 s2"},
+        {price, PACKED, "01 99 9C 3", {shape(5, 2)}},
+        {price, BINARY64, "19.99"},
+        {price, BID, "3022000000000000004704CC910F5FFE", {16}},
+        {whole, ASCII, "-29.00~ 6"},
+        {whole, INT4, "-29"},
+        {encrypted("1005e-3"), ASCII, "1.01~ 4"},
+        {encrypted("-1005e-3"), ASCII, "-1.01~ 5"},
+        {encrypted("-4999e-6"), PACKED, "0C 1", {shape(1, 2)}},
+        {encrypted("-4999e-6"), UINT4, "0"},
+        {encrypted("5e-400"), ASCII, "0.00~ 4"},
+        {encrypted("9999999999999999999999999999999999e-34", 0), ASCII, "1~ 1"},
+        {encrypted("1005e-3", NO_SCALE), ASCII, "1.005~ 5"},
+    });
+}
+
 TEST(DecimalOut, TextOfAFixedScaleHasNoExponent) {
     check({
         {decimal("12345e-2", 2), ASCII, "123.45~ 6", {7}},

@@ -40,6 +40,7 @@ private:
         Corvane_HostType hostType = CORVANE_HOSTTYPE_NOT_SET;
         long long elementLength = 0;
         long long decimalCode = 0;  ///< Precision and scale of a packed decimal.
+        bool unifiesZeros = false;  ///< Makes every zero of a plain DECIMAL that is to be encrypted 0E0.
         InterfacesCommon::MemoryBuffer values;
         zemtc::vector<long long> indicators;
     };
@@ -56,6 +57,8 @@ private:
     /// Returns the number of rows.
     std::size_t selectBatch();
     void describeColumns(ResultSet& rows);
+    /// Whether the update encrypts what it gets for a column of the select; they count from 1.
+    bool isEncryptedByUpdate(std::size_t number) const;
     void readRow(ResultSet& rows, std::size_t row);
     /// Returns false after a conflict with another transaction.
     bool updateBatch(std::size_t rows);
