@@ -56,6 +56,7 @@ private:
     std::size_t convertColumnBatch();
     /// Returns the number of rows.
     std::size_t selectBatch();
+    /// Also lowers the batch size, so that the buffers of all columns stay within 32 MB.
     void describeColumns(ResultSet& rows);
     /// Whether the update encrypts what it gets for a column of the select; they count from 1.
     bool isEncryptedByUpdate(std::size_t number) const;
@@ -70,7 +71,7 @@ private:
     const KeyStatement& m_statement;
     OperationState& m_state;
     TransactionScope& m_scope;
-    const std::uint32_t m_batchSize;
+    std::uint32_t m_batchSize;
     bool m_isLocked = false;
     zemtc::list<ColumnBuffer> m_columns;  ///< Those to convert, and then the primary key. They grow with the rows.
     InternalStatement m_select{m_state};
