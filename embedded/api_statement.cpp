@@ -24,9 +24,6 @@ int movedOn(bool moved, Session& session, Condition end, const char* text) {
 dqapi_stmt* vexel_prepare(dqapi_connection* connection, const char* sql) {
     const auto prepare = [&](Session& session) {
         session.requireOpen();
-        if (session.distrustsSchema()) {
-            session.refreshSchema();
-        }
         std::unique_ptr<Statement> statement = connection->freedStatements.take(&required(sql));
         if (statement == nullptr) {
             statement = Statement::prepare(session, sql);

@@ -19,15 +19,9 @@ struct ParameterDescription {
     bool operator==(const ParameterDescription&) const = default;
 };
 
-struct DescribedParameters {
-    std::vector<ParameterDescription> parameters;
-    /// For each place where a parameter goes into a column as it is, and so has to fit its type, that column.
-    std::vector<std::string> columnsStoredIn;
-};
-
 /// Describes the parameters of a compiled statement, which SQLite doesn't do. A parameter has the declared type of its
 /// column in `INSERT INTO t [(columns)] VALUES (?)`, in `column <operator> ?` and in any comparison with it.
-DescribedParameters describeParameters(Session& session, sqlite3_stmt* statement, const Tokens& tokens,
-                                       const std::vector<ColumnUse>& uses);
+std::vector<ParameterDescription> describeParameters(Session& session, sqlite3_stmt* statement, const Tokens& tokens,
+                                                     const std::vector<ColumnUse>& uses);
 
 }  // namespace embedded

@@ -40,6 +40,7 @@ public:
     dqapi_bind_data describe(std::int32_t index) const;
     dqapi_bind_param_info info(std::int32_t index) const;
 
+    bool areDescribedBy(const std::vector<ParameterDescription>& others) const { return descriptions() == others; }
     /// After a change of the schema. The text, and so the names, are the same.
     void describeAgain(std::vector<ParameterDescription> descriptions);
 

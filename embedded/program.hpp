@@ -27,7 +27,8 @@ struct Program {
     /// holds the output values.
     std::vector<Compiled> steps;
     std::vector<ParameterDescription> parameters;
-    CheckedTables checkedTables;  ///< For `StoredValuesCheck`.
+    CheckedTables checkedTables;     ///< For `StoredValuesCheck`.
+    std::int64_t schemaVersion = 0;  ///< For which the statement, its parameters and its tables were described.
 };
 
 bool changesRows(FunctionCode code);

@@ -19,11 +19,7 @@ std::unique_ptr<Statement> StatementCache::take(std::string_view sql) {
     }
     std::unique_ptr<Statement> statement = std::move(*found);
     statements_.erase(found);
-    if (!statement->isUpToDate()) {  // Then so is no other.
-        clear();
-        return nullptr;
-    }
-    return statement;
+    return statement->isUpToDate() ? std::move(statement) : nullptr;
 }
 
 void StatementCache::keep(std::unique_ptr<Statement> statement) {

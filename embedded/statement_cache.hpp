@@ -9,10 +9,10 @@
 namespace embedded {
 
 /// The statements that a connection has freed last, for the next one with the same text: compiling a short statement
-/// takes longer than running it. All are of one state of the schema. It needs the session's mutex.
+/// takes longer than running it. It needs the session's mutex.
 class StatementCache {
 public:
-    /// Null when there is none with this text.
+    /// Null when there is none with this text, or only for another schema.
     std::unique_ptr<Statement> take(std::string_view sql);
 
     /// Frees it instead when it can't serve again.

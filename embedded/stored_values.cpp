@@ -7,26 +7,18 @@
 namespace embedded {
 namespace {
 
-/// The values in the rows of an INSERT, if each is a single token.
-std::size_t countInsertedValues(const Tokens& tokens) {
-    const auto rows =
-        std::ranges::find_if(tokens, [](const Token& token) { return token.depth == 0 && token.is("VALUES"); });
-    return std::count_if(rows, tokens.end(), [](const Token& token) { return token.depth == 1 && !token.is(","); });
-}
-
-/// Whether the columns that a statement doesn't set have values that fit.
-bool othersFit(const StoredTable& table, const std::vector<std::string>& setColumns) {
-    return std::ranges::all_of(table.columns, [&](const StoredTable::Column& column) {
-        return column.fitsUnset || std::ranges::any_of(setColumns, [&](const std::string& name) {
-                   return equalsIgnoringCase(name, column.name);
-               });
-    });
-}
-
 /// A value of the row that is about to change: `side` is `sqlite3_preupdate_old` or `sqlite3_preupdate_new`.
 Value readSide(int (*side)(sqlite3*, int, sqlite3_value**), sqlite3* database, int column) {
     sqlite3_value* value = nullptr;
-    return side(database, column, &value) == SQLITE_OK && value != nullptr ? readValue(value) : Value();
+    if (side(database, column, &value) != SQLITE_OK || value == nullptr) {
+        return {};
+    }
+    if (sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_encoding(value) == SQLITE_UTF8) {
+        // To give it as a text, SQLite would copy it and add a NUL.
+        const void* const bytes = sqlite3_value_blob(value);
+        return Value::ofText({static_cast<const char*>(bytes), static_cast<std::size_t>(sqlite3_value_bytes(value))});
+    }
+    return readValue(value);
 }
 
 void checkColumn(const Value& value, const SqlType& type, const std::string& name, std::string& scratch) {
@@ -40,29 +32,18 @@ void checkColumn(const Value& value, const SqlType& type, const std::string& nam
 
 }  // namespace
 
-CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const std::vector<ColumnUse>& uses,
-                                const std::vector<std::string>& columnsStoredIn) {
+CheckedTables findTablesToCheck(Session& session, const std::vector<ColumnUse>& uses) {
     CheckedTables tables;
-    std::size_t assignedColumns = 0;
-    std::size_t insertions = 0;
-    bool allOthersFit = true;
     for (const ColumnUse& use : uses) {
         if (!use.updated) {
             continue;
         }
         const auto table = session.storedTables().find(session, use.schema, use.table);
-        ++(use.column.empty() ? insertions : assignedColumns);
-        allOthersFit = allOthersFit && othersFit(*table, columnsStoredIn);
-        const bool demandsTypes =
-            std::ranges::any_of(table->columns, [](const auto& column) { return column.type.has_value(); });
-        if (demandsTypes && std::ranges::find(tables, table) == tables.end()) {
+        if (table->hasTypes && std::ranges::find(tables, table) == tables.end()) {
             tables.push_back(table);
         }
     }
-    const std::size_t insertedValues = insertions > 0 ? countInsertedValues(tokens) : 0;
-    const bool rowsAreGiven = insertions == 0 || (insertions == 1 && insertedValues > 0);
-    const bool allFit = allOthersFit && rowsAreGiven && columnsStoredIn.size() == assignedColumns + insertedValues;
-    return allFit ? CheckedTables() : tables;
+    return tables;
 }
 
 void checkAddedColumn(Session& session, const Tokens& tokens) {
@@ -70,21 +51,23 @@ void checkAddedColumn(Session& session, const Tokens& tokens) {
     if (!tokens[0].is("ALTER") || !tokens[table + 1].is("ADD")) {
         return;
     }
-    const std::string name(tokens[table + (tokens[table + 2].is("COLUMN") ? 3 : 2)].text);
-    std::string query = "SELECT " + name + " FROM ";
+    std::string query = "SELECT * FROM ";
     for (int i = 2; i <= table; ++i) {
         query += tokens[i].text;
     }
     query += " LIMIT 1";
     const char* sql = query.c_str();
-    const Compiled added = session.compile(sql);
-    const char* declaration = sqlite3_column_decltype(added.get(), 0);
-    const auto type = declaration != nullptr ? demandedType(declaration) : std::nullopt;
-    if (type && session.step(added.get())) {
-        const Value value = readColumn(added.get(), 0);
+    const Compiled rows = session.compile(sql);
+    const int last = sqlite3_column_count(rows.get()) - 1;
+    const StoredTable described = describeTable(session, sqlite3_column_database_name(rows.get(), last),
+                                                sqlite3_column_table_name(rows.get(), last));
+    const auto added =
+        std::ranges::find(described.columns, sqlite3_column_origin_name(rows.get(), last), &StoredTable::Column::name);
+    if (added != described.columns.end() && added->type && session.step(rows.get())) {
+        const Value value = readColumn(rows.get(), last);
         std::string scratch;
-        if (!value.hasBytes() || !type->holdsBytes()) {
-            checkColumn(value, *type, name, scratch);
+        if (!value.hasBytes() || !added->type->holdsBytes()) {
+            checkColumn(value, *added->type, added->name, scratch);
         }
     }
 }

@@ -1,6 +1,5 @@
 // The check of what a statement stores, at the one place that no value can avoid: before SQLite changes a row, it shows
-// the new values. A parameter that goes into its column as it is has been converted and checked before. This is for all
-// else: expressions, literals, the values of other tables, defaults, and what triggers write.
+// the new values.
 #pragma once
 
 #include "embedded/session.hpp"
@@ -10,10 +9,8 @@ namespace embedded {
 
 using CheckedTables = std::vector<std::shared_ptr<const StoredTable>>;
 
-/// The tables that the compiled statement writes with these `uses`; none when it stores only parameters that fit.
-/// `columnsStoredIn` names a column for each place where it stores such a parameter.
-CheckedTables findTablesToCheck(Session& session, const Tokens& tokens, const std::vector<ColumnUse>& uses,
-                                const std::vector<std::string>& columnsStoredIn);
+/// The tables that a statement with these `uses` writes, unless they take any values.
+CheckedTables findTablesToCheck(Session& session, const std::vector<ColumnUse>& uses);
 
 /// Throws when `ALTER TABLE ... ADD` has given the rows of a table a value that doesn't fit the new column.
 void checkAddedColumn(Session& session, const Tokens& tokens);

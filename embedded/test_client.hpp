@@ -199,6 +199,13 @@ public:
     /// For statements that set the stage.
     void must(const std::string& sql) const { ASSERT_EQ(run(sql), "") << sql; }
 
+    /// Changes declared types behind the library's back, as another program may have. What is stored needn't fit them.
+    void declareAnew(const std::string& from, const std::string& to) const {
+        must("PRAGMA writable_schema = ON");
+        must("UPDATE sqlite_schema SET sql = replace(sql, '" + from + "', '" + to + "')");
+        must("PRAGMA writable_schema = RESET");
+    }
+
 private:
     dqapi_connection* connection_;
 };

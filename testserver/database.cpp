@@ -207,7 +207,7 @@ int Database::onProgress(void* self) {
 }
 
 int Database::onAccess(void* self, int action, const char* first, const char* second, const char* schema,
-                       const char* /*trigger*/) {
+                       const char* through) {
     const auto isThisPragma = [first](const char* name) { return sqlite3_stricmp(first, name) == 0; };
     if (action == SQLITE_ATTACH ||
         (action == SQLITE_PRAGMA && second != nullptr && std::ranges::any_of(kFixedPragmas, isThisPragma))) {
@@ -216,7 +216,7 @@ int Database::onAccess(void* self, int action, const char* first, const char* se
     const ColumnListener* const listener = static_cast<Database*>(self)->m_listener;
     if (listener != nullptr && (action == SQLITE_READ || action == SQLITE_UPDATE) && schema != nullptr) {
         try {
-            (*listener)(schema, first, second, action == SQLITE_UPDATE);
+            (*listener)(schema, first, through, second, action == SQLITE_UPDATE);
         } catch (const std::bad_alloc&) {
             return SQLITE_DENY;
         }

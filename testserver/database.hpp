@@ -48,8 +48,10 @@ public:
     /// `isAbandoned` is asked now and then while a client's statement runs or a lock is waited for; a yes ends both.
     Database(DatabaseFile& file, std::chrono::milliseconds timeLimit, std::function<bool()> isAbandoned);
 
-    /// Hears of each column that a statement reads or updates while it is compiled.
-    using ColumnListener = std::function<void(const char* schema, const char* table, const char* column, bool updated)>;
+    /// Hears of each column that a statement reads or updates while it is compiled. `through` is the view or trigger
+    /// that does it, or null.
+    using ColumnListener = std::function<void(const char* schema, const char* table, const char* through,
+                                              const char* column, bool updated)>;
 
     /// The first statement of `sql`; null when it has none.
     Compiled compile(const std::string& sql, const ColumnListener& listener = {});
@@ -76,7 +78,8 @@ private:
     void open();
     static int onBusy(void* self, int attempts);
     static int onProgress(void* self);
-    static int onAccess(void* self, int action, const char* first, const char* second, const char* schema, const char*);
+    static int onAccess(void* self, int action, const char* first, const char* second, const char* schema,
+                        const char* through);
 
     DatabaseFile& m_file;
     const std::chrono::milliseconds m_timeLimit;

@@ -27,15 +27,18 @@ std::vector<SqlParameter> findSqlParameters(Database& database, sqlite3_stmt* st
     if (parameters.empty()) {
         return parameters;
     }
-    const auto readNames = [&](const std::string& query, int column) {
-        const Compiled compiled = database.compile(query);
+    const auto insertedColumns = [&](const char* schema, const std::string& table) {
+        constexpr int NameColumn = 1;
+        const Compiled compiled =
+            database.compile("PRAGMA " + (schema != nullptr ? embedded::inQuotes(schema) + "." : "") + "table_info(" +
+                             embedded::inQuotes(table) + ")");
         std::vector<std::string> names;
         while (database.step(compiled.get())) {
-            names.emplace_back(reinterpret_cast<const char*>(sqlite3_column_text(compiled.get(), column)));
+            names.emplace_back(reinterpret_cast<const char*>(sqlite3_column_text(compiled.get(), NameColumn)));
         }
         return names;
     };
-    for (const ParameterColumn& column : embedded::findParameterColumns(statement, tokens, uses, readNames)) {
+    for (const ParameterColumn& column : embedded::findParameterColumns(statement, tokens, uses, insertedColumns)) {
         const auto type = column.type(
             [=](const char* declaration) { return declaredType(Declaration::of(declaration).plainType, dataFormat); });
         const auto encryption =

@@ -139,10 +139,11 @@ SqlStatement::SqlStatement(std::string text, int dataFormat, Database& database,
 void SqlStatement::compile(const Tokens& tokens) {
     const int schemaVersion = m_database.refreshSchema();
     std::vector<embedded::ColumnUse> uses;
-    Compiled compiled =
-        m_database.compile(m_text, [&](const char* schema, const char* table, const char* column, bool updated) {
-            uses.push_back({schema, table, column, updated});
-        });
+    const auto note = [&](const char* schema, const char* table, const char* through, const char* column,
+                          bool updated) {
+        embedded::noteUse(uses, {schema, table, through != nullptr ? through : "", column, updated});
+    };
+    Compiled compiled = m_database.compile(m_text, note);
     if (compiled == nullptr) {
         throw syntaxError("the text contains no statement");
     }

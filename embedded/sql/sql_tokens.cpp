@@ -124,6 +124,9 @@ Tokens::Tokens(std::string_view sql) {
         token.depth = depth;
         depth += token.text == "(" ? 1 : 0;
         sql.remove_prefix(token.text.size());
+        if (tokens_.front().is(";")) {
+            tokens_.clear();
+        }
     }
 }
 

@@ -33,7 +33,8 @@ struct Token {
 /// Returns the text as SQL writes a name, or with `'` a literal.
 std::string inQuotes(std::string_view text, char quote = '"');
 
-/// An SQL text without its white space and comments, split by SQLite's rules for quotes. It may be malformed.
+/// An SQL text without its white space and comments, and without semicolons in front, split by SQLite's rules for
+/// quotes. It may be malformed.
 class Tokens {
 public:
     explicit Tokens(std::string_view sql);

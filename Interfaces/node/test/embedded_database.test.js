@@ -4,6 +4,7 @@
 
 const assert = require('node:assert/strict');
 const { test } = require('node:test');
+const { promisify } = require('node:util');
 const { connect, databaseFile, testBothWays, scalar, callCount, programOf, spawnNode } = require('./fixture');
 
 /** The rows of a query as arrays, after making sure that `exec` and a cursor agree. */
@@ -133,4 +134,43 @@ testBothWays('a result set that is closed early keeps no writer waiting', async 
     const [first, second] = [callCount(reader, 'vexel_reset'), callCount(reader, 'vexel_reset')];
     await run(whole, 'close');
     assert.equal(callCount(reader, 'vexel_reset') - second, second - first);
+});
+
+/** What an application does with a transaction of its own. */
+async function transfer(connection, from, to) {
+    const exec = promisify(connection.exec).bind(connection);
+    await exec('BEGIN');
+    try {
+        await exec('UPDATE accounts SET balance = balance - 1 WHERE id = ?', [from]);
+        await exec('INSERT INTO log (source, target) VALUES (?, ?)', [from, to]);
+        await exec('UPDATE accounts SET balance = balance + 1 WHERE id = ?', [to]);
+        await exec('COMMIT');
+    } catch (error) {
+        await exec('ROLLBACK');
+        throw error;
+    }
+}
+
+test('ordinary writers wait for each other, and for changes of the schema', async (t) => {
+    for (const journal of ['delete', 'wal']) {
+        const databaseName = databaseFile(t);
+        const connections = [1, 2, 3].map(() => connect(t, { databaseName }));
+        const migration = connections[0];
+        migration.exec(`PRAGMA journal_mode = ${journal}`);
+        migration.exec('CREATE TABLE accounts (id INTEGER PRIMARY KEY, balance DECIMAL(10,2) CHECK (balance >= 0))');
+        migration.exec('CREATE TABLE log (source INTEGER, target INTEGER)');
+        migration.exec('INSERT INTO accounts VALUES (1, 100), (2, 100)');
+        const work = connections.slice(1).map(async (connection, i) => {
+            for (let n = 0; n < 20; n++) {
+                await transfer(connection, 1 + i, 2 - i);
+            }
+        });
+        for (let n = 0; n < 5; n++) {
+            await promisify(migration.exec).call(migration, `ALTER TABLE log ADD extra${n} VARCHAR(9)`);
+            await promisify(migration.exec).call(migration, `ALTER TABLE log DROP extra${n}`);
+        }
+        await Promise.all(work);
+        assert.deepEqual(rowsOf(migration, 'SELECT balance FROM accounts').flat(), ['100.00', '100.00']);
+        assert.equal(scalar(migration, 'SELECT count(*) FROM log'), 40);
+    }
 });

@@ -158,7 +158,9 @@ class Client {
     }
 
     setUp(connection) {
-        const [error, rows] = attempt(() => connection.exec('SELECT sql FROM sqlite_stmt WHERE NOT busy AND (ncol > 0 OR NOT ro)'));
+        const left = `SELECT sql FROM sqlite_stmt WHERE NOT busy AND (ncol > 0 OR NOT ro)
+                          AND sql NOT LIKE '%.sqlite_schema LIMIT 0'`; // The library keeps these to see changes.
+        const [error, rows] = attempt(() => connection.exec(left));
         assert.deepEqual(error?.code === INJECTED ? [] : rows, [], 'a session comes without statements');
         perform(connection, 'exec', ['CREATE TABLE IF NOT EXISTS log (n INTEGER, body BLOB)']);
     }
