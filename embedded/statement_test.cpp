@@ -198,6 +198,13 @@ TEST_F(Statements, StoresAValueOnlyIfItsColumnCanDeliverIt) {
         {"VARCHAR(3)", "", ""},
         {"NCHAR(3)", "äö€", "äö€"},
         {"NCHAR(3)", "abcd", failure(TooLong)},
+        {"VARCHAR(9)", Bytes{"\xC3\xA4"}, "ä"},
+        {"VARCHAR(9)", Bytes{"\xC3"}, failure(NotConvertible)},
+        {"TEXT", Bytes{"\xE2\x82"}, failure(NotConvertible)},
+        {"TEXT", "\xC0\x80", failure(NotConvertible)},      // A zero byte in a form that is too long.
+        {"CLOB", "\xED\xA0\x80", failure(NotConvertible)},  // Half a pair of UTF-16.
+        {"CLOB", "\xF4\x90\x80\x80", failure(NotConvertible)},
+        {"CLOB", "\xF0\x9F\x98\x80", "\xF0\x9F\x98\x80"},
         {"DATE", "2024-02-29", "2024-02-29"},
         {"TIME", "083000", failure(NotConvertible)},  // SQLite would store 83000.
         {"VARBINARY(2)", Bytes{"\0\xFF"s}, "\0\xFF"s},

@@ -104,6 +104,15 @@ test('a Buffer stays binary wherever its parameter stands', (t) => {
     }
 });
 
+test('a text column takes a Buffer that holds text, and no other', (t) => {
+    const connection = connect(t);
+    connection.exec('CREATE TABLE users (name VARCHAR(64), salt VARCHAR(64))');
+    connection.exec('INSERT INTO users VALUES (?, NULL)', [Buffer.from('Zoë')]);
+    const refusal = /Value is not a text \(parameter 1 for column salt\)/;
+    assert.throws(() => connection.exec('UPDATE users SET salt = ?', [Buffer.from([7, 200])]), refusal);
+    assert.deepEqual(rowsOf(connection, 'SELECT * FROM users'), [['Zoë', null]]);
+});
+
 test('whatever a column holds can be read, with the widths of SQLite', (t) => {
     const connection = connect(t);
     connection.setRowSetSize(3);
