@@ -110,6 +110,45 @@ TEST_F(HandlesTest, EarlierResultSetsStayUsableUntilTheNextExecution) {
     EXPECT_EQ(first->getStatement()->getConnection(), connection);
 }
 
+// Each of these statements belongs to the result that is being read.
+TEST_F(HandlesTest, AResultWhoseStatementRunsAgainEndsWithAnError) {
+    const Result numbers = {.columns = {{"N", TypeCode::Int}}, .rows = {{1}, {2}}};
+    server.define("CALL P()", {.functionCode = FunctionCode::CallWithResult, .results = {numbers, numbers, numbers}});
+    for (const std::vector<std::string>& inner :
+         {std::vector<std::string>{"UPDATE T SET NAME = 'x'"}, {"SELECT 7"}, {"SELECT 7", "CALL P()", "SELECT 8"}}) {
+        ASSERT_EQ(run("CALL P()"), CORVANE_OK);
+        std::vector<Corvane_ResultSet*> outer = {statement->getResultSet()};
+        while (statement->getMoreResults(Corvane_Statement::KEEP_CURRENT_RESULT) == CORVANE_OK) {
+            outer.push_back(statement->getResultSet());
+        }
+        ASSERT_EQ(outer.size(), 3U);
+        for (Corvane_ResultSet* const rows : outer) {
+            ASSERT_EQ(rows->next(), CORVANE_OK);
+        }
+        Corvane_RowSet* const rowSet = outer[0]->getRowSet();
+        const Corvane_ResultSetMetaData* const columns = outer[0]->getResultSetMetaData();
+        for (const std::string& sql : inner) {
+            ASSERT_EQ(run(sql), CORVANE_OK);
+            if (Corvane_ResultSet* const rows = statement->getResultSet()) {
+                EXPECT_EQ(rows->next(), CORVANE_OK);
+            }
+        }
+
+        std::int32_t number = 0;
+        for (Corvane_ResultSet* const rows : outer) {
+            EXPECT_EQ(rows->next(), CORVANE_NOT_OK);
+            EXPECT_EQ(rows->error().getErrorCode(), -10760);
+            EXPECT_EQ(rows->getObject(1, CORVANE_HOSTTYPE_INT4, &number, nullptr, sizeof number), CORVANE_NOT_OK);
+            EXPECT_EQ(rows->getStatement(), nullptr);
+            EXPECT_EQ(rows->peekStatement(), statement);
+            rows->close();
+        }
+        EXPECT_EQ(rowSet->fetch(), CORVANE_NOT_OK);
+        EXPECT_EQ(columns->getColumnCount(), 0);
+    }
+    EXPECT_EQ(query("SELECT NAME FROM T WHERE ID = 1"), "x");
+}
+
 TEST_F(HandlesTest, MetadataFollowsItsStatement) {
     EXPECT_EQ(prepared->getParameterMetaData(), nullptr);
     ASSERT_EQ(prepared->prepare("SELECT ID, NAME FROM T WHERE ID = ?"), CORVANE_OK);

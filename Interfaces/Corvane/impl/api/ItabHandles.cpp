@@ -75,7 +75,12 @@ Corvane_ItabReader* Corvane_PreparedStatement::getItabReader() {
 Corvane_ItabWriter::Corvane_ItabWriter(Corvane_ConnectionItemStorage* storage) : Corvane_ConnectionItem(storage) {}
 
 Corvane_ItabWriter::~Corvane_ItabWriter() {
-    WriterFrame(m_storage, this, "~Corvane_ItabWriter").run<PLAIN>([](ItabWriter& w) { w.close(); });
+    static_cast<Corvane_ItabWriterStorage*>(m_storage)->end();
+}
+
+void Corvane_ItabWriterStorage::end() noexcept {
+    WriterFrame(this, &handle, "~Corvane_ItabWriter").run<PLAIN>([](ItabWriter& w) { w.close(); });
+    pointAt(nullptr);
 }
 
 Corvane_Retcode Corvane_ItabWriter::write() {
@@ -105,7 +110,12 @@ long long Corvane_ItabWriter::getServerMemoryUsage() {
 Corvane_ItabReader::Corvane_ItabReader(Corvane_ConnectionItemStorage* storage) : Corvane_ConnectionItem(storage) {}
 
 Corvane_ItabReader::~Corvane_ItabReader() {
-    ReaderFrame(m_storage, this, "~Corvane_ItabReader").run<PLAIN>([](ItabReader& r) { r.close(); });
+    static_cast<Corvane_ItabReaderStorage*>(m_storage)->end();
+}
+
+void Corvane_ItabReaderStorage::end() noexcept {
+    ReaderFrame(this, &handle, "~Corvane_ItabReader").run<PLAIN>([](ItabReader& r) { r.close(); });
+    pointAt(nullptr);
 }
 
 Corvane_Retcode Corvane_ItabReader::read(unsigned int maxFetchSize) {

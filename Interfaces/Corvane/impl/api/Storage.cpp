@@ -68,12 +68,23 @@ void Corvane_StatementStorage::keepCurrentResultSet() noexcept {
 }
 
 void Corvane_StatementStorage::clearResultSets() noexcept {
-    current.reset();
     while (kept) {
-        kept = std::move(kept->nextKept);  // one at a time: a long chain would take a deep recursion
+        auto next = std::move(kept->nextKept);
+        retire(kept);
+        kept = std::move(next);
     }
-    itabWriter.reset();
-    itabReader.reset();
+    retire(current);
+    retire(itabWriter);
+    retire(itabReader);
+}
+
+template <class Storage>
+void Corvane_StatementStorage::retire(zemtc::auto_ptr<Storage>& storage) noexcept {
+    if (storage) {
+        storage->end();
+        m_retired[m_nextRetired] = std::move(storage);
+        m_nextRetired = (m_nextRetired + 1) % m_retired.size();
+    }
 }
 
 void Corvane_StatementStorage::detach() noexcept {

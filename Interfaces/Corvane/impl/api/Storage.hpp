@@ -6,6 +6,7 @@
 // The internal objects belong to one another in the same way. A storage only points at its own.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <shared_mutex>
 
@@ -45,6 +46,7 @@ struct Corvane_ResultSetStorage final : Corvane_ConnectionItemStorage {
     Corvane_ResultSetStorage(ResultSet& resultSet, Corvane_Statement& owner) noexcept;
 
     ResultSetMetaData* columns() const override;
+    void end() noexcept { pointAt(nullptr); }
 
     /// Returns the view on `description`, which lives as long as the result set; null for null.
     Corvane_ResultSetMetaData* describe(ResultSetMetaData* description) noexcept;
@@ -60,13 +62,19 @@ struct Corvane_ResultSetStorage final : Corvane_ConnectionItemStorage {
 struct Corvane_ItabWriterStorage final : Corvane_ConnectionItemStorage {
     using Corvane_ConnectionItemStorage::Corvane_ConnectionItemStorage;
 
-    Corvane_ItabWriter handle{this};  ///< Closes the writer when it ends.
+    /// Closes the writer, and leaves the handle without it.
+    void end() noexcept;
+
+    Corvane_ItabWriter handle{this};
 };
 
 struct Corvane_ItabReaderStorage final : Corvane_ConnectionItemStorage {
     using Corvane_ConnectionItemStorage::Corvane_ConnectionItemStorage;
 
-    Corvane_ItabReader handle{this};  ///< Closes the reader when it ends.
+    /// Closes the reader, and leaves the handle without it.
+    void end() noexcept;
+
+    Corvane_ItabReader handle{this};
 };
 
 struct Corvane_StatementStorage : Corvane_ConnectionItemStorage, ProfileListLinks {
@@ -82,7 +90,8 @@ struct Corvane_StatementStorage : Corvane_ConnectionItemStorage, ProfileListLink
     Corvane_ResultSet* currentResultSet() noexcept;
     /// Lets the current handle live on until `clearResultSets`, and makes room for the next.
     void keepCurrentResultSet() noexcept;
-    /// Ends the handles of result sets and of internal tables.
+    /// Ends the handles of result sets and of internal tables. The last ones live on without their internal objects: a
+    /// program that runs other SQL on this statement while it reads a result may well use them once more.
     void clearResultSets() noexcept;
 
     /// Gives the internal statement back, and leaves this handle and those below it without internal objects.
@@ -95,6 +104,13 @@ struct Corvane_StatementStorage : Corvane_ConnectionItemStorage, ProfileListLink
     zemtc::auto_ptr<Corvane_ResultSetStorage> kept;  ///< The head of a chain.
     zemtc::auto_ptr<Corvane_ItabWriterStorage> itabWriter;
     zemtc::auto_ptr<Corvane_ItabReaderStorage> itabReader;
+
+private:
+    template <class Storage>
+    void retire(zemtc::auto_ptr<Storage>& storage) noexcept;
+
+    std::array<zemtc::auto_ptr<Corvane_ConnectionItemStorage>, 8> m_retired;  ///< A ring of handles that have ended.
+    std::size_t m_nextRetired = 0;
 };
 
 struct Corvane_PreparedStatementStorage final : Corvane_StatementStorage {

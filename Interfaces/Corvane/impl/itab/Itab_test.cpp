@@ -384,6 +384,7 @@ TEST_F(Itabs, ACursorIsClosedOnceAndOnlyWhenItIsOpen) {
     ASSERT_EQ(reader->read(2), CORVANE_DATA_TRUNC);
     ASSERT_EQ(prepared->executeItab(&table.itab, false), CORVANE_OK);
     EXPECT_EQ(closes(), 2U);
+    EXPECT_EQ(reader->read(2), CORVANE_NOT_OK) << "the last reader has ended";
 
     ASSERT_EQ(prepared->getItabReader()->read(2), CORVANE_DATA_TRUNC);
     connection->releaseStatement(prepared);
