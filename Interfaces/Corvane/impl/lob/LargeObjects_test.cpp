@@ -490,8 +490,14 @@ TEST_F(LargeObjectsTest, OutputParametersAreReadLikeColumns) {
 
     std::string piece(100, 0);
     EXPECT_EQ(prepared->getObject(1, CORVANE_HOSTTYPE_BINARY, piece.data(), nullptr, 100), CORVANE_DATA_TRUNC);
+    // Only a fetch keeps values. A failure would mislead the application into running the procedure once more.
     Corvane_LOB lob;
-    EXPECT_EQ(prepared->getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, nullptr, sizeof lob), CORVANE_OK);
+    long long keep = CORVANE_KEEPALIVE_LOB;
+    EXPECT_EQ(prepared->getObject(1, CORVANE_HOSTTYPE_BLOB, &lob, &keep, sizeof lob), CORVANE_OK);
+    EXPECT_TRUE(readAll(lob) == expected);
+    keep = CORVANE_KEEPALIVE_LOB;
+    prepared->bindParameter(1, CORVANE_HOSTTYPE_BLOB, &lob, &keep, sizeof lob);
+    EXPECT_EQ(prepared->execute(), CORVANE_OK) << errorOf(prepared);
     EXPECT_TRUE(readAll(lob) == expected);
 }
 

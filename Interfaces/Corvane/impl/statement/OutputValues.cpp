@@ -89,9 +89,7 @@ Corvane_Retcode OutputValues::read(std::uint32_t index, const Parameter& target,
 
 Corvane_Retcode OutputValues::readLOB(const Conversion::Translator& translator, const Parameter& target,
                                       long long& indicator, std::int64_t& position) {
-    if (indicator != CORVANE_KEEPALIVE_LOB || !Conversion::HostTypes::LOBS.contains(target.hostType)) {
-        indicator = 0;
-    }
+    indicator = 0;  // only a fetch heeds CORVANE_KEEPALIVE_LOB
     const KeptDiagnostics ofEarlierValues(m_statement.diagnostics(), KeptDiagnostics::Return::BeforeNew);
     long long next = position;
     const Corvane_Retcode result = m_statement.lobs().readValue(
