@@ -157,16 +157,19 @@ public:
         return vexel_execute(stmt_) != 0;
     }
 
-    /// The remaining rows as "a,b;c,d", with a failure in place of the row that it hit.
-    std::string rows() const {
+    /// The remaining rows, or as many of them, as "a,b;c,d", with a failure in place of the row that it hit.
+    std::string rows(std::size_t limit = -1) const {
         std::string shown;
         const char* separator = "";
-        for (; vexel_fetch_next(stmt_) != 0; separator = ";") {
+        for (; limit > 0 && vexel_fetch_next(stmt_) != 0; separator = ";", --limit) {
             for (std::int32_t i = 0; i < vexel_num_cols(stmt_); ++i) {
                 dqapi_data_value value{};
                 shown += i > 0 ? "," : separator;
                 shown += vexel_get_column(stmt_, i, &value) != 0 ? show(value) : "?";
             }
+        }
+        if (limit == 0) {
+            return shown;
         }
         const std::int32_t code = errorCode(connection_);
         return code == DQAPI_NO_MORE_ROWS ? shown : shown + separator + failure(code);

@@ -13,6 +13,7 @@
 #include <random>
 
 #include "testing/api_fixture.hpp"
+#include "testing/environment.hpp"
 
 namespace {
 
@@ -757,11 +758,6 @@ Verdict shorten(Program program, Verdict verdict) {
         }
     }
     return verdict;
-}
-
-unsigned numberIn(const char* variable, unsigned otherwise) {
-    const char* const text = std::getenv(variable);
-    return text != nullptr ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : otherwise;
 }
 
 TEST(ConnectionLife, AgreesWithWhatItsProgramWasTold) {
