@@ -514,7 +514,7 @@ TEST(Threads, ConcurrentCallsOnOneSessionTakeTurns) {
 
 TEST(Cancel, FailsNoWriteThatHasEnded) {
     const Client client;
-    client.must("CREATE TABLE t (line VARCHAR)");
+    client.must("CREATE TABLE t (line VARCHAR(9))");
     const auto cancel = [](dqapi_stmt*, const char*, std::int32_t, const char*, void* connection) {
         vexel_cancel(static_cast<dqapi_connection*>(connection));
     };
