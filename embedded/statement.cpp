@@ -274,6 +274,7 @@ void Statement::define() {
     if (!tokens[0].isOneOf("BEGIN", "COMMIT", "END", "SAVEPOINT", "RELEASE")) {
         session_.schemaVersion().change();
     }
+    const DefinedValuesCheck check(session_, tokens);
     const auto run = [&] {
         for (std::size_t row = 0; row < batchSize_; ++row) {
             parameters_.pass(session_, firstStep(), row, /*copy=*/false);
@@ -281,9 +282,9 @@ void Statement::define() {
                 // Some pragmas do their work in several steps although they have no columns.
             }
         }
-        checkAddedColumn(session_, tokens);
+        check.finish();
     };
-    if (tokens[0].is("ALTER") || batchSize_ > 1) {
+    if (check.isNeeded() || batchSize_ > 1) {
         allOrNothing(session_, run);
     } else {
         run();

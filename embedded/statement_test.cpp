@@ -302,6 +302,18 @@ TEST_F(Statements, AddsNoColumnWhoseDefaultItsRowsCannotDeliver) {
     EXPECT_EQ(client.run("SELECT id, flag FROM t"), "1,1");
 }
 
+TEST_F(Statements, MakesNoTableOfValuesThatItsColumnsCannotDeliver) {
+    client.must("CREATE TABLE u (n INTEGER, s VARCHAR, v INTEGER AS (s))");
+    client.must("INSERT INTO u VALUES (1, 'a')");
+    EXPECT_EQ(client.run("CREATE TABLE c AS SELECT * FROM u"), failure(NotConvertible));
+    EXPECT_EQ(client.run("CREATE TEMP TABLE IF NOT EXISTS \"c d\" AS SELECT n FROM u UNION ALL SELECT s FROM u"),
+              failure(NotConvertible));
+    client.must("CREATE TABLE c AS SELECT n, s FROM u");
+    client.declareAnew("s TEXT", "s INT");
+    client.must("CREATE TABLE IF NOT EXISTS c AS SELECT s FROM u");
+    EXPECT_EQ(client.run("SELECT n FROM c"), "1");
+}
+
 TEST_F(Statements, ChangesARowInWhichAnotherProgramHasLeftAMisfit) {
     client.must("CREATE TABLE u (n INTEGER, s)");
     client.must("INSERT INTO u VALUES (300, 'a')");

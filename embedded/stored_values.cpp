@@ -46,28 +46,56 @@ CheckedTables findTablesToCheck(Session& session, const std::vector<ColumnUse>& 
     return tables;
 }
 
-void checkAddedColumn(Session& session, const Tokens& tokens) {
-    const int table = tokens[3].is(".") ? 4 : 2;
-    if (!tokens[0].is("ALTER") || !tokens[table + 1].is("ADD")) {
+DefinedValuesCheck::DefinedValuesCheck(Session& session, const Tokens& tokens)
+    : session_(session), tableIsNew_(tokens[0].is("CREATE")) {
+    const bool isTemporary = tokens[1].isOneOf("TEMP", "TEMPORARY");
+    int name = isTemporary ? 3 : 2;
+    if (!tokens[name - 1].is("TABLE")) {
         return;
     }
-    std::string query = "SELECT * FROM ";
-    for (int i = 2; i <= table; ++i) {
-        query += tokens[i].text;
+    name += tokens[name + 1].is("NOT") ? 3 : 0;  // IF NOT EXISTS
+    const int schema = name;
+    name += tokens[name + 1].is(".") ? 2 : 0;
+    if (!tokens[name + 1].is(tableIsNew_ ? "AS" : "ADD")) {
+        return;
     }
-    query += " LIMIT 1";
+    table_ = tokens[name].text;
+    if (schema != name) {
+        table_.insert(0, std::string(tokens[schema].text) + ".");
+    } else if (tableIsNew_) {
+        table_.insert(0, isTemporary ? "temp." : "main.");
+    }
+    if (tableIsNew_ && session.tryToCompile("SELECT 1 FROM " + table_) != nullptr) {
+        table_.clear();  // It stays as it is.
+    }
+}
+
+void DefinedValuesCheck::finish() const {
+    if (!isNeeded()) {
+        return;
+    }
+    // An added column is the last, and has the same value in all rows.
+    const std::string query = "SELECT * FROM " + table_ + (tableIsNew_ ? "" : " LIMIT 1");
     const char* sql = query.c_str();
-    const Compiled rows = session.compile(sql);
-    const int last = sqlite3_column_count(rows.get()) - 1;
-    const StoredTable described = describeTable(session, sqlite3_column_database_name(rows.get(), last),
-                                                sqlite3_column_table_name(rows.get(), last));
-    const auto added =
-        std::ranges::find(described.columns, sqlite3_column_origin_name(rows.get(), last), &StoredTable::Column::name);
-    if (added != described.columns.end() && added->type && session.step(rows.get())) {
-        const Value value = readColumn(rows.get(), last);
-        std::string scratch;
-        if (!value.hasBytes() || !added->type->holdsBytes()) {
-            checkColumn(value, *added->type, added->name, scratch);
+    const Compiled rows = session_.compile(sql);
+    const int count = sqlite3_column_count(rows.get());
+    const StoredTable table =
+        describeTable(session_, sqlite3_column_database_name(rows.get(), 0), sqlite3_column_table_name(rows.get(), 0));
+    std::vector<std::pair<int, const StoredTable::Column*>> demanding;
+    for (int i = tableIsNew_ ? 0 : count - 1; i < count; ++i) {
+        const auto column =
+            std::ranges::find(table.columns, sqlite3_column_origin_name(rows.get(), i), &StoredTable::Column::name);
+        if (column != table.columns.end() && column->type) {
+            demanding.emplace_back(i, &*column);
+        }
+    }
+    std::string scratch;
+    while (!demanding.empty() && session_.step(rows.get())) {
+        for (const auto& [index, column] : demanding) {
+            const Value value = readColumn(rows.get(), index);
+            if (!value.hasBytes() || !column->type->holdsBytes()) {
+                checkColumn(value, *column->type, column->name, scratch);
+            }
         }
     }
 }

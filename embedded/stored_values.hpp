@@ -12,8 +12,21 @@ using CheckedTables = std::vector<std::shared_ptr<const StoredTable>>;
 /// The tables that a statement with these `uses` writes, unless they take any values.
 CheckedTables findTablesToCheck(Session& session, const std::vector<ColumnUse>& uses);
 
-/// Throws when `ALTER TABLE ... ADD` has given the rows of a table a value that doesn't fit the new column.
-void checkAddedColumn(Session& session, const Tokens& tokens);
+/// Checks the values that a definition gives to the rows of a table: `CREATE TABLE ... AS`, `ALTER TABLE ... ADD`.
+class DefinedValuesCheck {
+public:
+    /// Before the definition with these `tokens` runs.
+    DefinedValuesCheck(Session& session, const Tokens& tokens);
+
+    bool isNeeded() const { return !table_.empty(); }
+    /// Throws if a value doesn't fit its column. The caller has to undo the definition.
+    void finish() const;
+
+private:
+    Session& session_;
+    const bool tableIsNew_;
+    std::string table_;  ///< As SQL names it. Empty when there is nothing to check.
+};
 
 /// Checks all that the session writes into these tables as long as it exists.
 class StoredValuesCheck {
