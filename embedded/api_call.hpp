@@ -83,7 +83,22 @@ Result performOnSession(Entry entry, Handle* handle, Work work, Result failed = 
     Session& session = *caller.connection->session;
     const std::lock_guard lock(session.mutex());
     const Session::Call call(session, caller);
-    return attempt(entry, caller, failed, [&] { return work(session); });
+    const auto hasTransaction = [&] { return session.isOpen() && session.inTransaction(); };
+    const bool hadTransaction = hasTransaction();
+    return attempt(entry, caller, failed, [&] {
+        try {
+            return work(session);
+        } catch (...) {
+            if (!hadTransaction || hasTransaction()) {
+                throw;
+            }
+            // After some failures, a cancelled write among them, SQLite gives up more than the statement.
+            session.schemaVersion().change();
+            Error error = currentError();
+            error.text += "; the transaction was rolled back";
+            throw std::move(error);
+        }
+    });
 }
 
 /// Runs `work(session)` as one call of a connection.

@@ -88,8 +88,12 @@ Cursor::Column Cursor::describeColumn(sqlite3_stmt* query, int index, bool compo
 
     if (column.table) {
         int notNull = 0;
-        sqlite3_table_column_metadata(sqlite3_db_handle(query), textOrNull(column.schema), column.table->c_str(),
-                                      textOrNull(column.originalName), nullptr, nullptr, &notNull, nullptr, nullptr);
+        const int result = sqlite3_table_column_metadata(sqlite3_db_handle(query), textOrNull(column.schema),
+                                                         column.table->c_str(), textOrNull(column.originalName),
+                                                         nullptr, nullptr, &notNull, nullptr, nullptr);
+        if (result == SQLITE_NOMEM) {
+            throw std::bad_alloc();
+        }
         column.nullable = notNull == 0;
     }
     return column;
@@ -101,7 +105,7 @@ void Cursor::open(sqlite3_stmt* query) {
     const bool hasRow = session_.step(query);
     try {
         if (recompilations(query) != compilation_) {
-            session_.schemaVersion().metBy(query);  // Before the columns are described.
+            session_.schemaVersion().metBy(session_, query);  // Before the columns are described.
         }
         describe(query);
         for (int i = 0; i < columnCount(); ++i) {

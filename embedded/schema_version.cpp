@@ -39,17 +39,19 @@ std::int64_t SchemaVersion::watched(Session& session) {
     return known();
 }
 
-std::int64_t SchemaVersion::metBy(sqlite3_stmt* statement) {
-    sqlite3* const database = sqlite3_db_handle(statement);
+std::int64_t SchemaVersion::metBy(Session& session, sqlite3_stmt* statement) {
+    sqlite3* const database = session.database();
     // A statement that has ended outside of a transaction has given up its locks.
-    const bool hasLocks = sqlite3_get_autocommit(database) == 0 || sqlite3_stmt_busy(statement) != 0;
+    const bool hasLocks = session.inTransaction() || sqlite3_stmt_busy(statement) != 0;
     const bool othersHaveLocks = !hasLocks && hasLocked(database, nullptr);
     for (const auto& [schema, query] : queries_) {
-        if (hasLocked(database, schema.c_str()) || (!hasLocks && !othersHaveLocks)) {
-            changes_ += sqlite3_step(query.get()) == SQLITE_DONE ? 0 : 1;
+        if (hasLocked(database, schema.c_str())) {
+            session.complete(query.get());
+        } else if (!hasLocks) {
+            // To look now would lock the file for as long as those others do. Then, or if it can't look, it says that
+            // there is a change: to be wrong this way costs only time.
+            changes_ += !othersHaveLocks && sqlite3_step(query.get()) == SQLITE_DONE ? 0 : 1;
             sqlite3_reset(query.get());
-        } else if (othersHaveLocks) {
-            ++changes_;  // Perhaps. A look would lock the file for as long as those others.
         }
     }
     return known();

@@ -29,7 +29,7 @@ public:
 
     /// The version after a look at the files that `statement`, which has just run, can have used. While it or its
     /// transaction has locked them, nobody else can change the schema.
-    std::int64_t metBy(sqlite3_stmt* statement);
+    std::int64_t metBy(Session& session, sqlite3_stmt* statement);
 
     /// Whether the open transaction has locked all files, so that nobody else can change the schema.
     bool isLocked(sqlite3* database) const;

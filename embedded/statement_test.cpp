@@ -345,10 +345,18 @@ TEST_F(Statements, ReportsARefusalInATransactionThatHasChangedTheSchema) {
         EXPECT_LT(std::stoi(client.run("INSERT INTO f (rowid, body) VALUES (?, ?)", {1.0, "b"}).substr(1)), 0);
         EXPECT_LT(std::stoi(client.run("INSERT INTO s VALUES ('a'), (x'00')").substr(1)), 0);
     }
+    const Prepared open(client, "VALUES (1), (2)");
+    ASSERT_TRUE(open.execute());
+    const Prepared insert(client, "INSERT INTO t (id, name) VALUES (?, 'a')");
+    client.must("ALTER TABLE t ADD more VARCHAR AS (name)");
+    EXPECT_EQ(insert.run({2.0}), "");
+    EXPECT_EQ(insert.run({2.0}), failure(UniqueViolation));
+    EXPECT_EQ(insert.run({"x"}), failure(NotConvertible));
+    EXPECT_EQ(open.rows(), "1;2");
     client.must("INSERT INTO f (body) VALUES ('c')");
     client.must("COMMIT");
     EXPECT_EQ(client.run("SELECT (SELECT count(*) FROM t), (SELECT count(*) FROM f), (SELECT count(*) FROM s)"),
-              "1,2,0");
+              "2,2,0");
 }
 
 TEST_F(Statements, RunsAPatternThatSqliteCompilesAnewEachTime) {

@@ -95,8 +95,11 @@ private:
     void addDeclaration(std::vector<std::string>& declarations, const char* schema, const std::string& table,
                         const std::string& column) const {
         const char* declaration = nullptr;
-        sqlite3_table_column_metadata(database_, schema, table.c_str(), column.c_str(), &declaration, nullptr, nullptr,
-                                      nullptr, nullptr);
+        const int result = sqlite3_table_column_metadata(database_, schema, table.c_str(), column.c_str(), &declaration,
+                                                         nullptr, nullptr, nullptr, nullptr);
+        if (result == SQLITE_NOMEM) {
+            throw std::bad_alloc();
+        }
         if (declaration != nullptr) {  // A view has none.
             declarations.emplace_back(declaration);
         }
