@@ -985,7 +985,7 @@ public:
                               long long size, long long startPosition, bool terminate);
 
     /// Names the variables that `Corvane_RowSet::fetch` fills. `size` is that of one value. Without an indicator, a
-    /// NULL leaves its variable as it was.
+    /// NULL doesn't show: see `Corvane_ResultSet::getObject`.
     Corvane_Retcode bindColumn(int column, Corvane_HostType type, void* address, long long* lengthIndicator,
                                long long size, bool terminate = true);
     /// Binds with a position, which must be 1: bound columns are read from their beginning. For a large object it is
@@ -1415,7 +1415,8 @@ public:
     /// `CORVANE_SUCCESS_WITH_INFO`. `cancel` needs a logon of its own. When the server has stopped answering, that
     /// logon and the request to cancel may each take as long as the wait, but at least a second; without a wait,
     /// longer. `cancel` and `abort` return `CORVANE_NO_DATA_FOUND` when nothing runs. An array travels in several
-    /// packets, and a cancel between two of them is lost: repeat it until `execute` has returned.
+    /// packets, and a cancel between two of them is lost: repeat it until `execute` has returned. A late cancel
+    /// may end the next statement: begin that when `cancel` has returned too.
     Corvane_Retcode cancel(bool force, unsigned int waitMilliseconds);
     Corvane_Retcode cancel(bool force);
     Corvane_Retcode cancel();
