@@ -455,7 +455,7 @@ export class ResultSet {
     /** Describes all columns; undefined once the result set is closed. */
     getColumnInfo(): ColumnInfo[];
 
-    /** Ends the cursor, so that the statement can run again. */
+    /** Ends the cursor, so that the statement can run again. Reads that are still waiting fail. */
     close(callback?: Callback): void;
     /** True from the call of `close` on. */
     isClosed(): boolean;
