@@ -372,11 +372,7 @@ test('keeps the warnings of the last call only, and never code 100', (t) => {
 for (const method of ['cancel', 'abort']) {
     test(`${method} interrupts a Concurrent statement and leaves the session usable`, async (t) => {
         const connection = connect(t, { threadPoolKey: 'gate' });
-        let error;
-        do {
-            // An abort may also come before the statement has started, which is then refused.
-            error = await interrupt(connection, call(connection, 'exec', 'SELECT sleep_ms(600000)'), method);
-        } while (method === 'abort' && error.code === -20055);
+        const error = await interrupt(connection, call(connection, 'exec', 'SELECT sleep_ms(600000)'), method);
         assert.equal(error.sqlState, 'HY008');
         assert.equal(await call(connection, 'cancel', { abortTimeout: 5 }), undefined);
         assert.equal(scalar(connection, 'SELECT 1'), 1);
@@ -437,10 +433,7 @@ testBothWays('cancel, abort and time limits end a query that delivers its rows',
     for (const method of ['cancel', 'abort']) {
         const prepared = connection.prepare(ENDLESS_ROWS);
         for (const call of [() => fixture.call(connection, 'exec', ENDLESS_ROWS), () => fixture.call(prepared, 'exec')]) {
-            let error;
-            do {
-                error = await interrupt(connection, call(), method);
-            } while (error.code === -20055); // an abort that came before the statement
+            const error = await interrupt(connection, call(), method);
             assert.deepEqual([error.code, error.sqlState], [-10001, 'HY008']);
         }
         prepared.drop();
