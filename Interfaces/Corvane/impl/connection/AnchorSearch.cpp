@@ -6,6 +6,7 @@
 #include "Interfaces/Corvane/impl/connection/ConnectReply.hpp"
 #include "Interfaces/Corvane/impl/connection/SessionLogon.hpp"
 #include "Interfaces/Corvane/impl/errors/SqlCodes.hpp"
+#include "Interfaces/Corvane/impl/runtime/LibraryErrorCodes.hpp"
 #include "Interfaces/Corvane/impl/runtime/impl/Environment.hpp"
 #include "Interfaces/Corvane/impl/settings/ProxyOptions.hpp"
 #include "Interfaces/Corvane/impl/support/AddressStrings.hpp"
@@ -48,6 +49,7 @@ AnchorSearch::AnchorSearch(Connection& connection, bool isReconnect)
       m_errors(connection.error()),
       m_locationManager(connection.getEnvironment().getLocationManager()),
       m_isReconnect(isReconnect),
+      m_listed(connection.getAllocator()),
       m_locations(connection.getAllocator()),
       m_lastError(connection.getAllocator()) {}
 
@@ -193,6 +195,7 @@ bool AnchorSearch::listLocations() {
     } else {
         m_locationManager.reorderUnreachableLocations(m_locations, tracer);
     }
+    m_listed = m_locations;
     TRACE_LINE(m_connection, SQL_INFO, "HOST LIST : " << m_locations);
     TRACE_LINE(m_connection, SQL_INFO, "HOST LIST LENGTH : " << m_locations.size());
     return true;
@@ -201,6 +204,7 @@ bool AnchorSearch::listLocations() {
 /// Returns `GoOn` when the list is used up.
 AnchorSearch::Attempt AnchorSearch::walk() {
     m_position = 0;
+    m_triedPosition.reset();
     m_preferredLocation = {};
     m_metWrongSiteType = false;
     m_metWrongRole = false;
@@ -231,6 +235,9 @@ bool AnchorSearch::hasCoordinatorChanged() const {
 }
 
 Corvane_Retcode AnchorSearch::failWithoutSession() {
+    if (m_watch.remaining() == 0) {
+        passTurnOn();
+    }
     if (m_metWrongSiteType) {
         m_connection.setWrongSiteTypeError(m_requestedSiteType);
     } else if (m_metWrongRole) {
@@ -257,9 +264,14 @@ AnchorSearch::Attempt AnchorSearch::connectToLocation() {
         if (left == 0) {
             return failWithTimeout();
         }
+        if (m_triedPosition != m_position) {
+            m_triedPosition = m_position;
+            m_timeLeftAtFirst = left;
+        }
         timeout = timeout != 0 ? std::min(timeout, left) : left;
     }
     if (!getPhysicalConnection(location, support::StopWatch(timeout), true)) {
+        TRACE_LINE(m_connection, DISTRIBUTION_INFO, "Connection::connect(), getPhysicalConnection failed");
         return leaveUnreachableLocation();
     }
     if (m_watch.expired()) {
@@ -269,7 +281,11 @@ AnchorSearch::Attempt AnchorSearch::connectToLocation() {
 
     const bool hadCookie = m_logon.sessionCookie.isPresent;
     LocationPtr redirectTarget;
-    const Corvane_Retcode result = doConnection(redirectTarget);
+    bool isLost = false;
+    const Corvane_Retcode result = doConnection(redirectTarget, isLost);
+    if (isLost) {
+        return leaveUnreachableLocation();
+    }
     if (redirectTarget) {
         TRACE_LINE(m_connection, DISTRIBUTION_INFO,
                    "Connection::connect(), doConnection failed with error and a redirect target");
@@ -304,7 +320,9 @@ AnchorSearch::Attempt AnchorSearch::connectToLocation() {
 
 AnchorSearch::Attempt AnchorSearch::leaveUnreachableLocation() {
     requireFailure();
-    TRACE_LINE(m_connection, DISTRIBUTION_INFO, "Connection::connect(), getPhysicalConnection failed");
+    if (m_session->hasSendRecvFailed()) {
+        mark(*m_session->getLocation());  // as the opening of a socket does that fails
+    }
     TRACE_LINE(
         m_connection, DISTRIBUTION_INFO,
         "Connection::connect(), getPhysicalConnection returned error, " << m_errors.getErrorText() << ", continuing");
@@ -322,10 +340,60 @@ AnchorSearch::Attempt AnchorSearch::leaveUnreachableLocation() {
 }
 
 AnchorSearch::Attempt AnchorSearch::failWithTimeout() {
+    passTurnOn();
     zemtc::ostringstream list(m_connection.getAllocator());
     createLocationListString(list, m_locations);
     setError(ErrorCode::ConnectTimeout, list.rdbuf()->str(m_connection.getAllocator()).c_str());
     return Attempt::Failed;
+}
+
+/// After a connect whose time has run out the next one begins with another server; or with the last one tried, if those
+/// before it have left it less than half of the time.
+void AnchorSearch::passTurnOn() {
+    if (!m_triedPosition) {
+        return;
+    }
+    Location& server = *m_listed[*m_triedPosition];
+    if (m_timeLeftAtFirst < m_watch.limit / 2) {
+        unmark(server);
+        return;
+    }
+    mark(server);
+    const auto isMarked = [this](const LocationPtr& other) {
+        return m_locationManager.isUnreachable(other->hostPort());
+    };
+    if (std::ranges::all_of(m_listed, isMarked)) {  // the list would keep its order
+        takeMarksBack();
+        mark(server);
+    }
+}
+
+void AnchorSearch::onUselessAnchor(const PhysicalConnection& anchor) {
+    if (anchor.hasSendRecvFailed()) {
+        mark(*anchor.getLocation());
+    } else {
+        takeMarksBack();
+    }
+}
+
+void AnchorSearch::mark(Location& server) {
+    if (m_connection.marksUnreachableServers()) {
+        server.setReachable(false);
+        m_locationManager.addUnreachable(server.hostPort(), m_connection.getTracer());
+    }
+}
+
+void AnchorSearch::unmark(Location& server) {
+    if (m_connection.marksUnreachableServers()) {
+        server.setReachable(true);
+        m_locationManager.removeUnreachable(server.hostPort(), m_connection.getTracer());
+    }
+}
+
+void AnchorSearch::takeMarksBack() {
+    for (const LocationPtr& server : m_listed) {
+        unmark(*server);
+    }
 }
 
 bool AnchorSearch::isSuitable(const Location& location) {
@@ -393,9 +461,21 @@ bool AnchorSearch::followDatabaseName(const support::StopWatch& watch) {
     bool isHere = false;
     std::int32_t port = 0;
     zemtc::string host(m_connection.getAllocator());
-    if (!succeeded(m_session->getCoordinatorIndexServerByDBName(
-            m_connection, m_logon.databaseName, m_settings.networkGroup, isHere, port, host, watch,
-            m_connection.getAllocator(), m_connection.diagnostics()))) {
+    try {
+        if (!succeeded(m_session->getCoordinatorIndexServerByDBName(
+                m_connection, m_logon.databaseName, m_settings.networkGroup, isHere, port, host, watch,
+                m_connection.getAllocator(), m_connection.diagnostics()))) {
+            return false;
+        }
+    } catch (const zemtc::exception& exception) {
+        const zemtc::error_code& nonsense = CORVANE__ERR_CORVANE_PROTOCOL_ERROR();
+        if (!exception.is_identified_by(nonsense)) {
+            throw;
+        }
+        exception.mark_processed();
+        Runtime::Error cause;
+        cause.set(nonsense.value(), nonsense.text());
+        m_session->setConnectErrorFromRuntimeError(m_errors, cause);
         return false;
     }
     m_connection.addServerTime(m_session->getLastSendDuration());
@@ -433,7 +513,7 @@ bool AnchorSearch::followDatabaseName(const support::StopWatch& watch) {
 
 // ---- The logon
 
-Corvane_Retcode AnchorSearch::doConnection(LocationPtr& redirectTarget) {
+Corvane_Retcode AnchorSearch::doConnection(LocationPtr& redirectTarget, bool& isLost) {
     const TracedCall call(m_connection.getTraceStreamer(), "Connection::doConnection", &m_connection);
     SessionLogon logon(m_connection, *m_session, m_connection.diagnostics());
     if (!m_isReconnect) {
@@ -446,7 +526,8 @@ Corvane_Retcode AnchorSearch::doConnection(LocationPtr& redirectTarget) {
 
     const SessionLogon::Verdict verdict =
         logon.run(m_watch.hasLimit() ? m_watch : support::StopWatch(m_settings.nodeConnectTimeout));
-    if (verdict == SessionLogon::Verdict::Refused) {
+    isLost = verdict == SessionLogon::Verdict::Lost;
+    if (isLost || verdict == SessionLogon::Verdict::Refused) {
         return call.returns(onRefusal(logon));
     }
     if (logon.usedCookie()) {
@@ -459,7 +540,11 @@ Corvane_Retcode AnchorSearch::doConnection(LocationPtr& redirectTarget) {
     if (verdict == SessionLogon::Verdict::Redirect) {
         return call.returns(cloudRedirectHelper(redirectTarget));
     }
-    return call.returns(evaluateReply(logon));
+    const Corvane_Retcode result = evaluateReply(logon);
+    if (!succeeded(result)) {
+        takeMarksBack();
+    }
+    return call.returns(result);
 }
 
 Corvane_Retcode AnchorSearch::cloudRedirectHelper(LocationPtr& redirectTarget) {
@@ -475,6 +560,9 @@ Corvane_Retcode AnchorSearch::cloudRedirectHelper(LocationPtr& redirectTarget) {
 
 Corvane_Retcode AnchorSearch::onRefusal(const SessionLogon& logon) {
     const std::int32_t code = m_errors.getErrorCode();
+    if (code > 0 && code != SqlCode::AUTHENTICATION_FAILED) {
+        takeMarksBack();
+    }
     if (code == SqlCode::PROTOCOL_ERROR && logon.requestedReplica()) {
         m_errors.clear();
         setError(ErrorCode::ReplicationRoleRoutingUnsupported, "REPLICA");

@@ -767,6 +767,8 @@ private:
     RoundTripObserver* passportHandlerForSession() override;
     const ClientInfo& clientInfoForSession() const override { return m_clientInfo; }
     ClientType clientTypeForSession() const override;
+    /// A cancel may allow a server less time than a connect.
+    bool marksUnreachableServers() const override { return !m_isCancelConnection; }
     bool wantsSecondarySessionContext() const override { return m_settings.sessionContextOnSecondary; }
     /// `data` must be a `Corvane::AuthenticateData`.
     Corvane_Retcode provideLogonPacket(Runtime::AuthenticateData& data, Diagnostics& diagnostics,

@@ -77,7 +77,12 @@ Corvane_Retcode Connection::connect(const char* host, long long hostLength, cons
             }
             m_physicalConnections.addAnchorConnection(search.anchor());
             hasAnchor = true;
-            return completeConnect(*search.takeAnchor(), found, isReconnect, anchorConnectionID);
+            const SessionPtr anchor = search.takeAnchor();
+            const Corvane_Retcode completed = completeConnect(*anchor, found, isReconnect, anchorConnectionID);
+            if (!succeeded(completed)) {
+                search.onUselessAnchor(*anchor);
+            }
+            return completed;
         } catch (const zemtc::exception& exception) {
             if (exception.is_identified_by(CORVANE__ERR_CORVANE_LOGON_CREDENTIAL_MISSING())) {
                 clearSessionCookie();

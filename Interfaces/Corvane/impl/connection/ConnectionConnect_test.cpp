@@ -1,7 +1,9 @@
 // From a list of servers to a session, and what the connection makes of the server's answer.
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <random>
 
 #include "BasisClient/System/Environment.hpp"
 #include "Interfaces/SecureStore/impl/SecureStore.hpp"
@@ -120,6 +122,138 @@ TEST_F(ConnectTest, GivesUpWhenItsTimeHasRunOut) {
     EXPECT_EQ(connect(connection, servers, {{"connectTimeout", "50"}}), CORVANE_NOT_OK);
     EXPECT_EQ(errorOf(connection), "-10709 Connect failed (connect timeout expired) (" + servers + ')');
     expectNoSocketLeft();
+}
+
+TEST_F(ConnectTest, GoesOnWhenAServerIsLostWithinTheLogonAndTriesItLastNextTime) {
+    const std::string servers = server.address() + ',' + other.address();
+    std::size_t logons = 0;
+    for (const Type step : {Type::DbConnectInfo, Type::Authenticate, Type::Connect}) {
+        for (const Action& loss :
+             {closesBefore(), closesAfter(40), resetsAfter(0), answers(Bytes(64, '\0')), answers(Reply{})}) {
+            SCOPED_TRACE(++logons);
+            server.always(step, loss);
+            for (int round = 0; round < 2; ++round) {
+                ASSERT_EQ(connect(connection, servers, {{"databaseName", "DB"}}), CORVANE_OK) << errorOf(connection);
+                EXPECT_EQ(errorOf(connection), "no error");
+            }
+            server.clearRules();
+            ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);  // so that the server is no longer the last
+            EXPECT_EQ(server.journal().connections().size(), 2 * logons);
+        }
+    }
+}
+
+TEST_F(ConnectTest, WhatFailsInTheClientIsNotTriedWithTheNextServer) {
+    const std::string servers = server.address() + ',' + other.address();
+    EXPECT_THAT((connect(connection, servers, {}, "DEMO", nullptr), errorOf(connection)), HasSubstr("200117"));
+    server.once(Type::Connect, withLogonData("no proof"));
+    EXPECT_EQ(connect(connection, servers, {{"authenticationMethods", "pbkdf2"}}), CORVANE_NOT_OK);
+    EXPECT_THAT(other.journal().connections(), IsEmpty());
+}
+
+/// Servers that fall silent cost a connect its time. The next one must begin elsewhere.
+class SilentServersTest : public ConnectTest {
+protected:
+    void expectToBeginWith(Server& expected) {
+        Server& last = &expected == &server ? other : server;
+        const std::size_t connections = last.journal().connections().size();
+        server.clearRules();
+        other.clearRules();
+        EXPECT_EQ(connect(connection, servers), CORVANE_OK) << errorOf(connection);
+        EXPECT_EQ(last.journal().connections().size(), connections);
+    }
+
+    const std::string servers = server.address() + ';' + other.address();
+};
+
+TEST_F(SilentServersTest, TheNextConnectBeginsWithAnother) {
+    for (const Type step : {Type::InfoExchange, Type::DbConnectInfo, Type::Authenticate, Type::Connect}) {
+        server.always(step, fallsSilentAfter(0));
+        EXPECT_EQ(connect(connection, servers, {{"connectTimeout", "50"}, {"databaseName", "DB"}}), CORVANE_NOT_OK);
+        expectToBeginWith(other);
+        ASSERT_EQ(connect(), CORVANE_OK);  // so that it is no longer the last
+    }
+}
+
+TEST_F(SilentServersTest, TheNextConnectBeginsWithAnotherAlsoWhenBothHaveBeenDown) {
+    server.stop();
+    other.stop();
+    EXPECT_EQ(connect(connection, servers), CORVANE_NOT_OK);
+    server.start();
+    other.start();
+    server.always(Type::InfoExchange, fallsSilentAfter(0));
+    EXPECT_EQ(connect(connection, servers, {{"connectTimeout", "50"}}), CORVANE_NOT_OK);
+    expectToBeginWith(other);
+}
+
+TEST_F(SilentServersTest, TheNextConnectBeginsWithTheOneThatHadTooLittleTime) {
+    server.always(Type::InfoExchange, fallsSilentAfter(0));
+    other.always(Type::InfoExchange, fallsSilentAfter(0));
+    EXPECT_EQ(connect(connection, servers, {{"connectTimeout", "100"}, {"nodeConnectTimeout", "70"}}), CORVANE_NOT_OK);
+    expectToBeginWith(other);
+}
+
+TEST_F(SilentServersTest, TheNextConnectBeginsWithAnotherThanTheOneThatHasRedirected) {
+    CheckedServer target(quickServer());
+    target.always(Type::InfoExchange, fallsSilentAfter(0));
+    server.always(Type::Authenticate, redirectsTo(target.host(), target.port()));
+    EXPECT_EQ(connect(connection, servers, {{"connectTimeout", "50"}}), CORVANE_NOT_OK);
+    expectToBeginWith(other);
+}
+
+TEST_F(ConnectTest, AMistypedPasswordSendsNobodyToAServerThatIsDown) {
+    const std::string servers = server.address() + ';' + other.address();
+    server.stop();
+    EXPECT_EQ(connect(connection, servers, {}, "DEMO", "wrong"), CORVANE_NOT_OK);
+    EXPECT_EQ(errorOf(connection), "10 authentication failed");
+    recordTrace();
+    EXPECT_EQ(connect(connection, servers), CORVANE_OK);
+    EXPECT_THAT(trace, Not(HasSubstr("CONNECT TO: " + server.address())));
+}
+
+/// Random programs, in which servers fail and come back between the connects.
+TEST_F(ConnectTest, NoPastKeepsAConnectFromTheFirstServerThatWorks) {
+    enum State { Up, Down, Closes, StandsBy };
+    struct Member {
+        std::unique_ptr<CheckedServer> server = std::make_unique<CheckedServer>(quickServer());
+        State state = Up;
+    };
+    std::array<Member, 3> members;
+    std::mt19937 random(1);
+    for (int round = 0; round < 100; ++round) {
+        Member& changed = members[random() % members.size()];
+        if (changed.state == Down) {
+            changed.server->start();
+        }
+        changed.server->clearRules();
+        changed.state = static_cast<State>(random() % 4);
+        switch (changed.state) {
+        case Up: break;
+        case Down: changed.server->stop(); break;
+        case Closes: changed.server->always(Type::Authenticate, closesBefore()); break;
+        case StandsBy: changed.server->always(Type::Authenticate, failsWith({1888, "stand-by"})); break;
+        }
+
+        std::rotate(members.begin(), members.begin() + random() % members.size(), members.end());
+        std::string list;
+        std::string states = std::to_string(round) + ':';
+        for (const Member& member : members) {
+            list += member.server->address() + ';';
+            states += "UDCS"[member.state];
+        }
+        SCOPED_TRACE(states);
+        const std::size_t decisive = states.find_first_of("US");
+        if (decisive == std::string::npos || states[decisive] == 'S') {
+            connect(connection, list);
+            continue;
+        }
+        // A stand-by may have taken the first place of a server that was down. It has it only once.
+        ASSERT_TRUE(connect(connection, list) == CORVANE_OK || connect(connection, list) == CORVANE_OK)
+            << errorOf(connection);
+        EXPECT_EQ(connect(connection, list, {}, "DEMO", "wrong"), CORVANE_NOT_OK);
+        EXPECT_EQ(errorOf(connection), "10 authentication failed");
+        EXPECT_EQ(connect(connection, list), CORVANE_OK) << errorOf(connection);
+    }
 }
 
 TEST_F(ConnectTest, ARefusedLogonIsNoSessionWhateverItsForm) {

@@ -6,6 +6,7 @@
 
 #include "Interfaces/Corvane/impl/connection/IdlePing.hpp"
 #include "Interfaces/Corvane/impl/connection/Pinger.hpp"
+#include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
 #include "protocol/ConnectOptionsPart.hpp"
 #include "testing/connection_fixture.hpp"
 #include "testing/process_end.hpp"
@@ -388,6 +389,9 @@ TEST_F(CancelTest, KeepsToItsWaitWhenTheServerHasStoppedAnswering) {
         server.once(when, silence);
         EXPECT_EQ(cancel(true, 1), CORVANE_SUCCESS_WITH_INFO);
         EXPECT_EQ(query.get(), CORVANE_NOT_OK);
+        EXPECT_FALSE(environment.getLocationManager().isUnreachable(
+            {server.host(), server.port(), zemtc::allocator::global_allocator()}))
+            << "a connect may take longer";
         ASSERT_EQ(run(INSERT), CORVANE_OK) << errorOf(connection);
     }
 }

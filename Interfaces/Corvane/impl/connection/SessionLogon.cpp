@@ -77,7 +77,8 @@ SessionLogon::Verdict SessionLogon::run(const support::StopWatch& watch) {
         m_session.authenticate(m_connection, watch, m_diagnostics, m_connection.m_logon.userName, m_data);
     m_connection.addServerTime(m_data.totalWaitTime);
     if (!succeeded(result)) {
-        return Verdict::Refused;
+        const bool isLackOfMemory = m_diagnostics.errors.getErrorCode() == Error::MEMORY_ALLOCATION_FAILED;
+        return m_data.serverFailed && !isLackOfMemory ? Verdict::Lost : Verdict::Refused;
     }
 
     if (m_data.reattachSessionID != 0) {

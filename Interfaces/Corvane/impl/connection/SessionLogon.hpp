@@ -26,7 +26,8 @@ public:
         Session,     ///< The server has opened a session; `reply` describes it.
         Redirect,    ///< The server names another one, in the connection's `LogonData`.
         Reattached,  ///< The server has given the session of `askForReattach` back.
-        Refused,     ///< The reason is in the diagnostics.
+        Refused,     ///< By the server or by the client itself. The reason is in the diagnostics, as for the next.
+        Lost,        ///< The server has closed the connection or answered nonsense, or not in time.
     };
 
     /// Throws `zemtc::bad_alloc`, and `zemtc::invalid_argument` for an unknown name in "authenticationMethods".

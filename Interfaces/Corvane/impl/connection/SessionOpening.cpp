@@ -209,6 +209,7 @@ std::int32_t SessionOpening::logOn(const support::StopWatch& watch) {
     case SessionLogon::Verdict::Redirect: return failWithInternalError("Secondary cloud redirect");
     case SessionLogon::Verdict::Reattached: return failWithInternalError("Unexpected reattach");
     case SessionLogon::Verdict::Refused:
+    case SessionLogon::Verdict::Lost:
         return handleOpenConnectionGenericError(joined(m_connection, "AUTHENTICATION FAILED ",
                                                        m_diagnostics.errors.getErrorCode(), " / ",
                                                        m_diagnostics.errors.getErrorText())

@@ -160,8 +160,10 @@ public:
     void setConnectTimeoutError(Error& error) const;
     /// Also marks the session as failed.
     void setConnectErrorFromRuntimeError(Error& error, const Runtime::Error& cause);
-    /// Records why `open` failed, marks the location unreachable and gives the transport up.
+    /// Records why `open` failed, and gives the transport up.
     virtual void handleOpenException(const zemtc::exception& exception, Diagnostics& diagnostics);
+    /// Has later connects try this server after the others, until it can be reached again.
+    void markUnreachable();
 
     // ---- Who and where
 

@@ -109,11 +109,13 @@ void PhysicalConnection::handleOpenException(const zemtc::exception& exception, 
     TRACE_FORCED(
         tracer, DISTRIBUTION_ERROR,
         "::PHYSICAL CONNECTION OPEN " << now << " FAILED " << error.getErrorCode() << " / " << error.getErrorText());
+}
 
+void PhysicalConnection::markUnreachable() {
     if (const zemtc::smart_ptr<Location> location = getLocation(); location->isReachable()) {
-        TRACE_LINE(tracer, DISTRIBUTION_INFO, "LOCATION " << *location << " CHANGED FROM REACHABLE TO UNREACHABLE");
+        TRACE_LINE(this, DISTRIBUTION_INFO, "LOCATION " << *location << " CHANGED FROM REACHABLE TO UNREACHABLE");
         location->setReachable(false);
-        m_locationManager.addUnreachable(location->hostPort(), tracer);
+        m_locationManager.addUnreachable(location->hostPort(), getCurrentTracer());
     }
 }
 

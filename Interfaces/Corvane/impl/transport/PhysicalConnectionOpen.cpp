@@ -100,6 +100,9 @@ Corvane_Retcode PhysicalConnection::open(PhysicalConnectionOwner& owner, Diagnos
                 exception << zemtc::message_replace("timeout", watch.limit);
             }
             handleOpenException(exception, diagnostics);
+            if (owner.marksUnreachableServers()) {
+                markUnreachable();
+            }
             return call.returns(CORVANE_NOT_OK);
         }
 
@@ -229,6 +232,7 @@ Corvane_Retcode PhysicalConnection::authenticate(PhysicalConnectionOwner& owner,
         return call.returns(CORVANE_NOT_OK);
     }
     if (watch.expired()) {
+        data.serverFailed = true;
         setConnectTimeoutError(diagnostics.errors);
         return call.returns(CORVANE_NOT_OK);
     }

@@ -29,6 +29,8 @@ public:
     virtual const ClientInfo& clientInfoForSession() const = 0;
     virtual ClientType clientTypeForSession() const = 0;
 
+    /// Returns whether a server that can't be reached is to be tried last from now on.
+    virtual bool marksUnreachableServers() const = 0;
     /// Returns whether the server wants to be told the anchor and the primary session when a further one is opened.
     virtual bool wantsSecondarySessionContext() const = 0;
     virtual const PhysicalConnectionSet& sessions() const = 0;

@@ -69,6 +69,8 @@ bool runStep(Data& data, const char* methodName, Step step) {
     try {
         return call.returns(step());
     } catch (const zemtc::exception& exception) {
+        data.serverFailed = exception.is_identified_by(CORVANE__ERR_CORVANE_CONNECT_TIMEOUT()) ||
+                            exception.is_identified_by(CORVANE__ERR_CORVANE_PROTOCOL_ERROR());
         ClientRuntime::setRuntimeError(data.error, exception);
         return call.returns(false);
     }
@@ -132,6 +134,7 @@ bool sendRequest(Runtime& runtime, Data& data, const support::StopWatch& watch, 
     const bool sent = runtime.request(*data.communication, data.requestPacket->getRawPacket(),
                                       data.requestPacket->getLength(), timeout, data.sendTime, false, data.error);
     addWaitTime(data, data.sendTime);
+    data.serverFailed = !sent;
     if (sent) {
         checkTimeout(watch);
     }
@@ -157,6 +160,7 @@ bool receiveReply(Runtime& runtime, Data& data, const support::StopWatch& watch,
     if (RoundTripObserver* const passport = transportOf(data).getPassportHandler()) {
         passport->handleReturn();
     }
+    data.serverFailed = !received;
     if (!received) {
         return false;
     }
