@@ -174,7 +174,7 @@ void Statement::requireCurrentTypes() {
             throw OtherTypes{current};
         }
     }
-    provenRecompilations_ = recompilations;
+    provenRecompilations_ = recompilations;  // There are other reasons for one, such as a new value after LIKE.
     provenVersion_ = version.known();
 }
 
