@@ -55,11 +55,13 @@ Program compileForCurrentSchema(Session& session, const char* sql) {
     try {
         return compileProgram(session, sql);
     } catch (const Error& error) {
-        if (error.condition.code != -SQLITE_ERROR) {
+        if (error.condition.code != -SQLITE_ERROR && error.condition.code != -SQLITE_SCHEMA) {
             throw;
         }
     }
-    session.refreshSchema(/*waitsForLocks=*/false);  // Who has made a mistake mustn't wait.
+    // Enough for another session's commit. Who has made a mistake needn't wait until a long transaction ends.
+    const Session::Impatience scope(session, std::chrono::milliseconds(100));
+    session.refreshSchema();
     return compileProgram(session, sql);
 }
 
@@ -157,7 +159,7 @@ void Statement::runWithCurrentTypes() {
             if (!isMisfit(error)) {
                 throw;
             }
-            session_.refreshSchema(/*waitsForLocks=*/true);  // The type may have changed.
+            session_.refreshSchema();  // The type may have changed.
             if (!lookUpTypes()) {
                 throw;
             }
@@ -209,7 +211,8 @@ void Statement::adopt(Program program) {
 bool Statement::recycle() {
     const int runs = sqlite3_stmt_status(firstStep(), SQLITE_STMTSTATUS_RUN, /*resetFlg=*/1);
     if (runs == 0 && parameters_.count() > 0 && session_.number() == sessionNumber_) {
-        session_.refreshSchema(/*waitsForLocks=*/false);  // Perhaps it was given up for its parameters' old types.
+        const Session::Impatience scope(session_, {});
+        session_.refreshSchema();  // Perhaps it was given up for its parameters' old types.
     }
     const bool isCommon = functionCode_ == FunctionCode::Select || changesRows(functionCode_);
     if (!isCommon || steps_.size() > 1 || !isUpToDate()) {
