@@ -256,10 +256,12 @@ bool Connection::reopenForJoin(std::int32_t& id, Diagnostics& diagnostics) {
     KeptDiagnostics ofLoss(diagnostics, KeptDiagnostics::Return::OnRequest);
     diagnostics.dropOrDowngradeErrors();
 
+    // Above READ COMMITTED, what the program writes next may depend on rows that it has read there.
+    const bool hasSnapshot = m_settings.isolationLevel > 1 && m_transaction.isReadTransactionParticipant(id);
     const PhysicalConnection* const lost = m_physicalConnections.find(id);
     const auto volume = lost != nullptr ? lost->getLocation()->siteReplicaVolumeID() : ServerSiteReplicaVolumeID();
     m_physicalConnections.removeConnection(id);
-    if (volume.isValid()) {
+    if (volume.isValid() && !hasSnapshot) {
         const Target target{volume.volume(), m_physicalConnections.getAnchorSiteType(),
                             m_physicalConnections.getAnchorSMVRRole()};
         if (const std::int32_t opened = openConnection(target, diagnostics, /*skipReadinessChecks=*/false)) {
