@@ -481,11 +481,11 @@ protected:
         ASSERT_TRUE(Corvane::succeeded(prepared->execute())) << errorOf(prepared);
     }
 
-    /// Leaves a large object unfinished on the second server. `endLargeObject` completes it.
-    void beginLargeObject() {
+    /// Leaves a large object unfinished on a server, by default the second. `endLargeObject` completes it.
+    void beginLargeObject(std::int32_t volume = 2) {
         constexpr const char* INSERT_BLOB = "INSERT INTO B VALUES (?)";
         system->execute("CREATE TABLE B (DATA BLOB)");
-        system->always(When::sql(MessageType::Prepare, INSERT_BLOB), addsPart(tableLocation({{2}})));
+        system->always(When::sql(MessageType::Prepare, INSERT_BLOB), addsPart(tableLocation({{volume}})));
         writer = connection->createPreparedStatement();
         writer->setPacketSize(65536);
         ASSERT_EQ(writer->prepare(INSERT_BLOB), CORVANE_OK);
@@ -662,6 +662,18 @@ TEST_F(TwoServersTest, RowsThatALargeObjectHasHeldBackEndWithTheTransactionOfAno
         insert();  // nothing is left to report
         environment.releaseConnection(connection);
     }
+}
+
+TEST_F(TwoServersTest, StoredRowsThatAreLostAreReportedFirstAlsoWhenTheSessionIsBack) {
+    start(0, /*autoCommit=*/true);
+    beginLargeObject(1);
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    ASSERT_EQ(statement->execute("INSERT INTO T VALUES (0)"), CORVANE_OK);
+    server(0).once(MessageType::Prepare, closesBefore());
+    EXPECT_EQ(prepared->prepare("SELECT 1"), CORVANE_NOT_OK);
+    EXPECT_THAT(errorOf(prepared), StartsWith("-10807 "));
+    EXPECT_EQ(prepared->prepare("SELECT 1"), CORVANE_OK) << errorOf(prepared);
+    EXPECT_EQ(statement->execute("SELECT 1"), CORVANE_OK) << errorOf(statement);
 }
 
 TEST_F(TwoServersTest, AnArrayKeepsItsStoredRowsWhenThoseOfAnotherSessionAreLost) {
