@@ -403,14 +403,12 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
     if (!checkXid(xid)) {
         return call.returns(CORVANE_NOT_OK);
     }
-    const bool hasLostBranch = m_writes.isInBranch() && !m_writes.mayExecute();
-    m_writes.onBranchCall();
     const std::pair<bool, ErrorCode> refusals[] = {
         {operation.acceptedFlags && !isOneOf(flags, *operation.acceptedFlags), ErrorCode::InvalidXaFlags},
         {!isClosed() && !m_settings.xopenXAProtocol, ErrorCode::XaNotSupported},
         {m_transaction.isDistributed(), ErrorCode::DistributedTransactionInProgress},
         {isStart && m_settings.autocommit, ErrorCode::XaWithAutoCommit},
-        {isStart && m_writes.isInBranch(), ErrorCode::XaTransactionInProgress},
+        {isStart && m_writes.hasOpenBranch(), ErrorCode::XaTransactionInProgress},
     };
     for (const auto& [applies, code] : refusals) {
         if (applies) {
@@ -419,6 +417,12 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         }
     }
 
+    const WireXid wireXid = copyXid(*xid);
+    const WireXid latestXid = copyXid(m_branch);
+    const bool isOfLatest = std::memcmp(&wireXid, &latestXid, sizeof wireXid) == 0;
+    if (isStart || isOfLatest) {
+        m_writes.onBranchCall();
+    }
     if (isStart) {
         checkHolders();
         if (!m_writes.mayCommit() && !checkForLostWrites(m_diag)) {
@@ -426,7 +430,6 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         }
     }
 
-    const WireXid wireXid = copyXid(*xid);
     const XATransactionInfoPart::Option options[] = {
         {XAOption::NumberOfXIDs, OptionValue::BigInt(1)},
         {XAOption::XIDList, OptionValue::Binary(&wireXid, sizeof wireXid)},
@@ -442,20 +445,20 @@ Corvane_Retcode Connection::xopenExecute(const BranchOperation& operation, const
         return sendXopenRequest(*this, operation.type, "unable to add request segment", {options, optionCount}, reply);
     });
     // The server may have rolled a branch back, and then refuses its end.
-    const WireXid openXid = copyXid(m_branch);
-    const bool isOfOpenBranch = std::memcmp(&wireXid, &openXid, sizeof wireXid) == 0;
-    const bool endsBranch = operation.type == MessageTypeEnum::XOPEN_XA_END ||
-                            (operation.type == MessageTypeEnum::XOPEN_XA_ROLLBACK && isOfOpenBranch);
+    const bool isRollback = operation.type == MessageTypeEnum::XOPEN_XA_ROLLBACK && isOfLatest;
     if (succeeded(result) && isStart) {
         m_writes.onBranchStarted();
         m_branch = *xid;
-    } else if (succeeded(result) && endsBranch) {
+    } else if (succeeded(result) && (isRollback || operation.type == MessageTypeEnum::XOPEN_XA_END)) {
         m_writes.onBranchEnded();
-    } else if (succeeded(result) && isOfOpenBranch && operation.type == MessageTypeEnum::XOPEN_XA_PREPARE) {
+    } else if (succeeded(result) && isOfLatest && operation.type == MessageTypeEnum::XOPEN_XA_PREPARE) {
         m_writes.onBranchPrepared();
     }
-    if (hasLostBranch && isOfOpenBranch && !isStart && !m_writes.owesReport()) {
-        m_writes.onTold();  // by the server, to which the branch is unknown; the next one begins without an error
+    if (isOfLatest && !isStart) {
+        m_writes.onBranchAnswered();
+    }
+    if (isRollback) {
+        m_writes.onBranchRollback();
     }
     return call.returns(result);
 }

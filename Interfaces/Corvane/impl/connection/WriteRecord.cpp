@@ -10,12 +10,12 @@ void WriteRecord::onRolledBack(Knowledge knowledge) noexcept {
 }
 
 void WriteRecord::onSessionsLost(Knowledge knowledge) noexcept {
-    const Stake lost = std::exchange(m_stake, Stake::Nothing);
     const bool takesBranch = m_branch == Branch::Open;
-    m_branch = takesBranch ? Branch::Lost : m_branch;
-    checkHolders([](std::int32_t /*session*/) { return false; });
     // Written to or not: what follows in a branch must not run elsewhere.
-    lose(takesBranch ? Stake::Writes : lost, knowledge, Cause::Session);
+    const Stake lost = std::max(std::exchange(m_stake, Stake::Nothing), takesBranch ? Stake::Writes : Stake::Nothing);
+    m_branch = takesBranch ? Branch::Lost : m_branch == Branch::Ended ? Branch::GivenUp : m_branch;
+    checkHolders([](std::int32_t /*session*/) { return false; });
+    lose(lost, knowledge, Cause::Session);
 }
 
 void WriteRecord::lose(Stake lost, Knowledge knowledge, Cause cause) noexcept {
@@ -35,7 +35,7 @@ void WriteRecord::onGivenUp() noexcept {
     if (!owesReport()) {
         forgetLoss();
     }
-    onBranchCall();
+    m_branch = m_branch == Branch::Open || m_branch == Branch::Ended ? m_branch : Branch::None;
 }
 
 void WriteRecord::onBranchStarted() noexcept {

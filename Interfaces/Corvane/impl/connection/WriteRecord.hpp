@@ -13,7 +13,7 @@ namespace Corvane {
 /// The connection tells it what happens, and asks before it sends or reports something. It sends nothing itself.
 /// Sessions that stay outside the transaction have no events here.
 ///
-/// A loss goes through these states, and `onGivenUp` ends it in each:
+/// A loss goes through these states, and `onGivenUp` ends it in each, unless `owesReport()`:
 ///
 ///     Untold     the next statement or commit has to fail, which is `onTold`
 ///     Told       commits have to fail until a statement has run, which is then the first of a new transaction
@@ -64,6 +64,7 @@ public:
     /// Of the latest loss.
     Cause cause() const noexcept { return m_cause; }
 
+    bool hasOpenBranch() const noexcept { return m_branch == Branch::Open; }
     /// Whether a transaction manager's branch is open, or was lost and not given up yet: what follows belongs to it.
     bool isInBranch() const noexcept { return m_branch == Branch::Open || m_branch == Branch::Lost; }
 
@@ -71,7 +72,7 @@ public:
 
     /// An execution of the application's has run that was no COMMIT, and so has begun a new transaction after a loss.
     void onExecuted() noexcept {
-        m_branch = m_branch == Branch::Ended ? Branch::None : m_branch;
+        m_branch = isInBranch() ? m_branch : Branch::None;
         forgetLoss();
     }
     /// A reply has come in an open transaction.
@@ -136,18 +137,28 @@ public:
     // ---- Events of a transaction manager's branch
 
     void onBranchStarted() noexcept;
-    void onBranchEnded() noexcept { m_branch = m_branch == Branch::Open ? Branch::Ended : Branch::None; }
+    void onBranchEnded() noexcept { m_branch = m_branch == Branch::Open ? Branch::Ended : m_branch; }
     /// The server keeps what the branch has written, whatever becomes of the session.
     void onBranchPrepared() noexcept { m_stake = m_branch == Branch::Ended ? Stake::Nothing : m_stake; }
-    /// The transaction manager goes on: it deals with a branch that was lost.
-    void onBranchCall() noexcept { m_branch = m_branch == Branch::Lost ? Branch::None : m_branch; }
+    /// The transaction manager goes on: it deals with the branch if that was lost, or begins another.
+    void onBranchCall() noexcept { m_branch = m_branch == Branch::Lost ? Branch::GivenUp : m_branch; }
+    /// A call on the branch has returned. If that was lost, the server has told it, to which the branch is unknown.
+    void onBranchAnswered() noexcept { m_knowledge = isOfLostBranch() ? Knowledge::Told : m_knowledge; }
+    /// The transaction manager has asked for its rollback. Of a lost one it expects nothing then, whatever the answer.
+    void onBranchRollback() noexcept {
+        if (isOfLostBranch()) {
+            onGivenUp();
+        }
+    }
 
 private:
     enum class Branch : std::uint8_t {
         None,
         Open,
-        Ended,  ///< Nothing has run since, so that all writes are the branch's.
         Lost,
+        // Nothing has run since these.
+        Ended,    ///< All writes are the branch's.
+        GivenUp,  ///< The loss on record is the branch's.
     };
 
     struct Holder {
@@ -157,6 +168,10 @@ private:
         bool hasAbandoned;
     };
 
+    /// Whether the loss on record is that of a branch, and of nothing else.
+    bool isOfLostBranch() const noexcept {
+        return (m_branch == Branch::Lost || m_branch == Branch::GivenUp) && !owesReport();
+    }
     void lose(Stake lost, Knowledge knowledge, Cause cause) noexcept;
     void forgetLoss() noexcept {
         m_lost = Stake::Nothing;

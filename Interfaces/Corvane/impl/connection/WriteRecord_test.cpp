@@ -28,6 +28,7 @@ const Event GIVES_UP = [](WriteRecord& r) { r.onGivenUp(); };
 const Event STARTS_BRANCH = [](WriteRecord& r) { r.onBranchStarted(); };
 const Event ENDS_BRANCH = [](WriteRecord& r) { r.onBranchEnded(); };
 const Event PREPARES_BRANCH = [](WriteRecord& r) { r.onBranchPrepared(); };
+const Event ROLLS_BRANCH_BACK = [](WriteRecord& r) { r.onBranchRollback(); };
 const Event CALLS_BRANCH = [](WriteRecord& r) { r.onBranchCall(); };
 
 TEST(WriteRecord, SaysWhatMayGoOutAfterEachCourseOfEvents) {
@@ -62,6 +63,9 @@ TEST(WriteRecord, SaysWhatMayGoOutAfterEachCourseOfEvents) {
         {{STARTS_BRANCH, LOSES_AND_TELLS, CALLS_BRANCH}, true, false},
         {{STARTS_BRANCH, LOSES_AND_TELLS, GIVES_UP}, true, true},
         {{STARTS_BRANCH, WRITES, IS_ROLLED_BACK_WITH_ERROR}, true, true},
+        {{STARTS_BRANCH, WRITES, LOSES, CALLS_BRANCH, ROLLS_BRANCH_BACK}, true, true},
+        {{STARTS_BRANCH, WRITES, ENDS_BRANCH, LOSES, ROLLS_BRANCH_BACK}, true, true},
+        {{STARTS_BRANCH, WRITES, LOSES, CALLS_BRANCH, EXECUTES, WRITES, LOSES, ROLLS_BRANCH_BACK}, false, false},
         {{WRITES, LOSES, CALLS_BRANCH, STARTS_BRANCH}, true, true},
         {{STARTS_BRANCH, WRITES, ENDS_BRANCH, LOSES}, false, false},
         {{STARTS_BRANCH, WRITES, ENDS_BRANCH, PREPARES_BRANCH, LOSES}, true, true},
