@@ -176,7 +176,7 @@ void Statement::requireCurrentTypes() {
             throw OtherTypes{current};
         }
     }
-    provenRecompilations_ = recompilations;  // There are other reasons for one, such as a new value after LIKE.
+    provenRecompilations_ = recompilations;
     provenVersion_ = version.known();
 }
 

@@ -3,10 +3,12 @@
 //
 // - a write that has succeeded, and whose transaction was committed with success, is there exactly once;
 // - what was rolled back is gone;
-// - when writes that have succeeded are lost, a call says so before a commit can succeed again.
+// - when writes that have succeeded are lost, a call says so before a commit can succeed again;
+// - no commit fails for a loss unless something was lost.
 //
 // TALVO_SEED=4711 runs that program alone, and TALVO_PROGRAMS=100000 so many from there on. Of a program that fails,
 // the shortest form that still does is printed, with what its calls returned.
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -125,10 +127,12 @@ struct Program {
 struct World {
     explicit World(const Program& from) : program(from), servers(program.servers, settingsFor(program)) {
         for (std::size_t index = 0; index < servers.size(); ++index) {
-            servers[index].define([this](const std::string& sql) { return definitionOf(sql); });
+            servers[index].define([this, index](const std::string& sql) { return definitionOf(sql, index); });
         }
         if (servers.size() > 1) {
-            servers.always(When::sql(MessageType::Prepare, INSERT), addsPart(partitionsOver(servers.size())));
+            for (const char* const sql : {INSERT, LOOK_UP}) {
+                servers.always(When::sql(MessageType::Prepare, sql), addsPart(partitionsOver(servers.size())));
+            }
         }
     }
 
@@ -145,15 +149,20 @@ struct World {
     }
 
     /// The statements need no table: the journal knows what has become of each execution.
-    std::optional<Definition> definitionOf(const std::string& sql) {
-        Definition definition{
-            .run = [this](const Call& call, Outcome&) { latestSession = call.session.record().connectionId; }};
+    std::optional<Definition> definitionOf(const std::string& sql, std::size_t server) {
+        Definition definition{.run = [this, server](const Call& call, Outcome&) {
+            latestSessions[server] = call.session.record().connectionId;
+        }};
         if (sql == INSERT) {
             definition.parameters = {{TypeCode::Int}};
         } else if (sql == INSERT_TEXT) {
             definition.parameters = {{TypeCode::Int}, {TypeCode::NVarChar, 30'000}};
         } else if (sql == INSERT_BLOB) {
             definition.parameters = {{TypeCode::Int}, {TypeCode::Blob}};
+        } else if (sql == LOOK_UP) {
+            definition.functionCode = FunctionCode::Select;
+            definition.parameters = {{TypeCode::Int}};
+            definition.results = {{.columns = {{"N", TypeCode::Int}}, .rows = {{1}}}};
         } else if (sql == SELECT) {
             definition.functionCode = FunctionCode::Select;
             definition.results = {{.columns = {{"N", TypeCode::Int}}, .rows = {{1}}, .repeatedTo = 400}};
@@ -169,7 +178,12 @@ struct World {
     void arm(int request, const Actions&... actions) {
         const auto left = std::make_shared<std::atomic<int>>(request);
         const When any = When::anyRequest();
-        servers.always([=](const Request& sent) { return any.accepts(sent) && left->fetch_sub(1) == 1; }, actions...);
+        const auto meets = [=, this](const Request& sent) {
+            const bool isDue = any.accepts(sent) && left->fetch_sub(1) == 1;
+            faults += isDue ? 1 : 0;
+            return isDue;
+        };
+        servers.always(meets, actions...);
     }
 
     /// Returns how many copies of each write were committed.
@@ -203,9 +217,12 @@ struct World {
     static constexpr const char* INSERT_TEXT = "INSERT INTO TEXTS VALUES (?, ?)";
     static constexpr const char* INSERT_BLOB = "INSERT INTO BLOBS VALUES (?, ?)";
     static constexpr const char* SELECT = "SELECT MANY";
+    static constexpr const char* LOOK_UP = "SELECT ONE WHERE N = ?";
 
     const Program& program;
-    std::atomic<std::int32_t> latestSession = 0;  ///< The connection id of the session that ran the last statement.
+    std::atomic<int> faults = 0;  ///< That have struck.
+    /// Of each server, the connection id of the session that ran the last statement there.
+    std::array<std::atomic<std::int32_t>, 3> latestSessions = {};
     CheckedSystem servers;
     NetworkRuntime runtime;
     std::optional<Corvane::Corvane_Environment> environment{&runtime};
@@ -272,6 +289,7 @@ public:
         result = result == CORVANE_NEED_DATA ? m_insertBlob.statement->nextParameter(index, address) : result;
         result = result == CORVANE_NEED_DATA ? m_insertBlob.statement->putData(piece.data(), &length) : result;
         m_unfinished = number;
+        m_faultsWithoutLoss = -1;  // a commit that finds it incomplete may fail again
         if (!heedExecution(result, m_insertBlob.statement)) {
             m_unfinished = -1;
         }
@@ -316,7 +334,7 @@ public:
             if (heed(succeeded(put) ? m_handle.close() : put, m_insertHandle.statement)) {
                 expect(number, true, m_connection->getAutoCommit());  // which a refused commit has left on
             }
-            m_world.latestSession = 0;  // or the other connection's next statement would take it for its own
+            takeSessions();  // or the other connection's next statement would take it for its own
         }
     }
 
@@ -324,6 +342,13 @@ public:
         m_rows = heedExecution(m_query->execute(World::SELECT), m_query) ? m_query->getResultSet() : nullptr;
         if (m_rows != nullptr) {
             m_rows->setFetchSize(100);
+        }
+    }
+    void lookUp(int number) {
+        if (prepare(m_lookUp)) {
+            m_lookUp.writes = {number};
+            m_lookUp.statement->bindParameter(1, CORVANE_HOSTTYPE_INT4, m_lookUp.writes.data(), nullptr, 4);
+            heedExecution(m_lookUp.statement->execute(), m_lookUp.statement);
         }
     }
     /// Reads on, by so many tens of rows. Half-way through a chunk the client fetches the next one ahead.
@@ -345,7 +370,7 @@ public:
     void commit(int) { heedCommit(m_connection->commit(), m_connection); }
     void commitByText(int) { heedCommit(m_statement->execute("COMMIT"), m_statement); }
     void rollback(int) { heedRollback(m_connection->rollback(), m_connection); }
-    void rollbackByText(int) { heedRollback(m_statement->execute("ROLLBACK"), m_statement); }
+    void rollbackByText(int) { heedRollback(m_statement->execute("ROLLBACK"), m_statement, /*reportsLostRows=*/false); }
 
     void switchAutoCommitOn(int) {
         if (!m_connection->getAutoCommit()) {
@@ -358,11 +383,13 @@ public:
 
     void setLevel(int level) {
         m_level = heed(m_connection->setTransactionIsolation(level), m_connection) ? level : 1;
-        m_snapshot = 0;
+        m_snapshot = {};
     }
     void setSchema(int) { heedExecution(m_statement->execute("SET SCHEMA S"), m_statement); }
     void switchUser(int) {
         m_mustNotCommit = false;
+        m_faultsWithoutLoss = -1;
+        m_snapshot = {};  // the next statements open sessions for that user, which join the transaction
         m_hasSwitchedUser |=
             heed(m_connection->switchUser("ANN", "Secret2", Corvane_StringEncodingType::UTF8), m_connection);
     }
@@ -375,7 +402,9 @@ public:
         const std::string name = std::to_string(++m_world.writes);
         Corvane::Corvane_Xid branch{1, static_cast<std::int32_t>(name.size()), 0, {}};
         name.copy(reinterpret_cast<char*>(branch.data), name.size());
-        if (heed(m_connection->xaStart(&branch, Corvane::CORVANE_TMNOFLAGS), m_connection)) {
+        m_isInBranch = heed(m_connection->xaStart(&branch, Corvane::CORVANE_TMNOFLAGS), m_connection);
+        if (m_isInBranch) {
+            m_mustNotCommit = false;
             for (; inserts > 0; --inserts) {
                 insert(0);
             }
@@ -383,9 +412,10 @@ public:
             if (heed(m_connection->xaEnd(&branch, Corvane::CORVANE_TMSUCCESS), m_connection)) {
                 m_world.note(", commit: ");
                 heedCommit(m_connection->xaCommit(&branch, true), m_connection);
+                m_isInBranch = false;
             } else {
                 m_world.note(", roll back: ");
-                heed(m_connection->xaRollback(&branch), m_connection);
+                m_isInBranch = !heed(m_connection->xaRollback(&branch), m_connection);  // it may still be open
             }
         }
         m_world.note(", rollback: ");
@@ -410,13 +440,13 @@ public:
             m_ledger.settleDoubts(Expected::Unknown);  // its error is all that will be said
         }
         endTransaction(Expected::Gone);
-        m_mustNotCommit = m_hasSwitchedUser = false;
+        m_mustNotCommit = m_isInBranch = m_hasSwitchedUser = false;
         m_level = 1;
         m_unfinished = -1;
         m_rows = nullptr;
         m_statement = m_connection->createStatement();
         m_query = m_connection->createStatement();
-        for (Prepared* const one : {&m_insert, &m_insertText, &m_insertBlob, &m_insertHandle}) {
+        for (Prepared* const one : {&m_lookUp, &m_insert, &m_insertText, &m_insertBlob, &m_insertHandle}) {
             one->statement = m_connection->createPreparedStatement();
             one->statement->setPacketSize(65536);
             one->isReady = false;
@@ -472,12 +502,15 @@ private:
 
     void endTransaction(Expected expected) {
         m_ledger.endTransaction(expected);
-        m_snapshot = 0;
+        m_snapshot = {};
         m_openHandle = -1;
     }
 
     /// Whether the session waits for a large object. A handle may be open under auto-commit after a refused commit.
     bool isWaiting() const { return m_unfinished >= 0 || m_openHandle >= 0; }
+
+    /// Whether calls have returned whose writes are not committed. The row of an open handle is there already.
+    bool hasWritten() const { return m_ledger.hasOpen() || m_openHandle >= 0; }
 
     /// After a call that would have reported a loss.
     void settleDoubts() {
@@ -490,34 +523,48 @@ private:
     bool heed(Corvane_Retcode result, Item* item) {
         const Told told = note(result, item);
         if (told == Told::Lost || told == Told::RolledBack) {
-            // Commits fail after a loss, until a new transaction begins.
-            m_mustNotCommit = m_mustNotCommit || (told == Told::Lost && m_ledger.hasOpen());
+            // Commits fail then, until a new transaction begins. A branch has a commit of its own.
+            m_mustNotCommit = m_mustNotCommit || (hasWritten() && (told == Told::Lost || !m_isInBranch));
             // Of two sessions, the one that has rolled back need not be the one that has written.
             const bool isCertain = told == Told::Lost || m_world.servers.size() == 1;
             endTransaction(isCertain ? Expected::Gone : Expected::Unknown);
+            if (told == Told::RolledBack && !m_mustNotCommit && m_faultsWithoutLoss == m_world.faults - 1) {
+                noteNothingToLose();  // all that has struck since is this, and it was told to the only one concerned
+            }
         }
         return told == Told::Success;
     }
 
-    /// For a statement. The next one after a reported loss begins a new transaction.
+    void noteNothingToLose() { m_faultsWithoutLoss = isWaiting() || m_isInBranch ? -1 : m_world.faults.load(); }
+
+    /// For a statement. The next one that runs after a reported loss begins a new transaction.
     bool heedExecution(Corvane_Retcode result, Item* item) {
-        m_mustNotCommit = false;
-        const std::int32_t session = m_world.latestSession.exchange(0);
+        const std::array<std::int32_t, 3> sessions = takeSessions();
         const bool hasSucceeded = heed(result, item);
+        m_mustNotCommit = m_mustNotCommit && !hasSucceeded;
         if (hasSucceeded && m_connection->getAutoCommit()) {
             settleDoubts();
         }
-        if (hasSucceeded && m_level > 1 && !m_connection->getAutoCommit() && m_world.servers.size() == 1) {
-            if (m_snapshot != 0 && session != 0 && m_snapshot != session) {
+        for (std::size_t server = 0; server < sessions.size(); ++server) {
+            if (!hasSucceeded || m_level == 1 || m_connection->getAutoCommit() || sessions[server] == 0) {
+                continue;
+            }
+            if (m_snapshot[server] != 0 && m_snapshot[server] != sessions[server]) {
                 fail("a transaction above READ COMMITTED goes on in another session");
             }
-            m_snapshot = session != 0 ? session : m_snapshot;
+            m_snapshot[server] = sessions[server];
         }
         return hasSucceeded;
     }
 
+    std::array<std::int32_t, 3> takeSessions() {
+        std::array<std::int32_t, 3> sessions;
+        std::ranges::transform(m_world.latestSessions, sessions.begin(), [](auto& one) { return one.exchange(0); });
+        return sessions;
+    }
+
     void heedCommit(Corvane_Retcode result, Item* item) {
-        const bool hadWrites = m_ledger.hasOpen();
+        const bool hadWrites = hasWritten();
         switch (note(result, item)) {
         case Told::Success:
             if (m_mustNotCommit) {
@@ -525,21 +572,31 @@ private:
             }
             settleDoubts();
             endTransaction(Expected::There);
+            noteNothingToLose();
             break;
         case Told::Lost:
+            // The text is a statement, which fails with any lost session.
+            if (item == m_connection && !m_mustNotCommit && m_faultsWithoutLoss == m_world.faults) {
+                fail("a commit fails though nothing was lost");
+            }
             m_mustNotCommit = m_mustNotCommit || hadWrites;
             endTransaction(Expected::Unknown);
             break;
-        case Told::RolledBack: endTransaction(Expected::Gone); break;
+        case Told::RolledBack:
+            m_mustNotCommit = m_mustNotCommit || hadWrites;
+            endTransaction(Expected::Gone);
+            break;
         case Told::Failure: break;
         }
     }
 
-    void heedRollback(Corvane_Retcode result, Item* item) {
+    /// Of stored rows that the rollback itself has cost, the text leaves the report to the next call.
+    void heedRollback(Corvane_Retcode result, Item* item, bool reportsLostRows = true) {
         m_mustNotCommit = false;  // nobody waits for the lost writes any more
         const Told told = note(result, item);
-        if (told == Told::Success) {
+        if (told == Told::Success && reportsLostRows) {
             settleDoubts();
+            noteNothingToLose();
         }
         if (told != Told::Failure || !m_connection->isConnected()) {
             endTransaction(Expected::Gone);
@@ -560,6 +617,7 @@ private:
     }
 
     void expect(int write, bool hasSucceeded, bool commitsAtOnce) {
+        m_mustNotCommit = m_mustNotCommit && !hasSucceeded;  // one row of an array that has run is enough
         m_ledger.expect(write, !hasSucceeded    ? (commitsAtOnce ? Expected::Unknown : Expected::Gone)
                                : !commitsAtOnce ? Expected::Open
                                : isWaiting()    ? Expected::Doubtful
@@ -600,14 +658,18 @@ private:
     World& m_world;
     Ledger m_ledger;
     bool m_mustNotCommit = false;
+    int m_faultsWithoutLoss = -1;  ///< How many had struck when there was last nothing to lose.
+    bool m_isInBranch = false;
     bool m_hasSwitchedUser = false;
     int m_level = 1;
-    std::int32_t m_snapshot = 0;  ///< The session in which the transaction has begun, above READ COMMITTED.
+    /// The session in which the transaction runs on each server, above READ COMMITTED.
+    std::array<std::int32_t, 3> m_snapshot = {};
 
     Corvane::Corvane_Connection* const m_connection = m_world.environment->createConnection();
     Corvane::Corvane_Statement* m_statement = nullptr;
     Corvane::Corvane_Statement* m_query = nullptr;
     Corvane::Corvane_ResultSet* m_rows = nullptr;
+    Prepared m_lookUp{World::LOOK_UP};
     Prepared m_insert{World::INSERT};
     Prepared m_insertText{World::INSERT_TEXT};
     Prepared m_insertBlob{World::INSERT_BLOB};
@@ -630,6 +692,7 @@ constexpr Kind KINDS[] = {
     {"begin a handle", 2, 0, &Actor::beginHandle},
     {"finish the handle", 3, 0, &Actor::finishHandle},
     {"query", 7, 0, &Actor::query},
+    {"look up", 5, 6, &Actor::lookUp},
     {"fetch tens", 10, 20, &Actor::fetch},
     {"close the cursor", 4, 0, &Actor::closeCursor},
     {"commit", 8, 0, &Actor::commit},

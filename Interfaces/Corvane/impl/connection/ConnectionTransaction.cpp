@@ -433,17 +433,15 @@ Corvane_Retcode Connection::updateTransactionStatus(std::int32_t id, Transaction
     }));
 }
 
-/// An ordinary error of a statement tells the application that its transaction has ended, and what it commits next is
-/// another one. A fatal error stands for a lost session, a commit must not succeed when it is just tried again, and
-/// some errors are never seen.
+/// Without an error, a ROLLBACK or a procedure has done it for the application.
 void Connection::noteRolledBackWrites(const ExecutionFlags& flags, const Error& errors) noexcept {
     using enum WriteRecord::Knowledge;
     const bool isReported = isErrorReported(flags);
-    const bool isFatal = errors && errors.getSeverity() == ErrorDetails::Fatal;
-    if (!isReported || isFatal || flags.has(ExecutionFlags::COMMIT)) {
+    if (flags.has(ExecutionFlags::COMMIT)) {
+        m_writes.onCommitSent();
+    }
+    if (errors || !isReported || flags.has(ExecutionFlags::COMMIT)) {
         m_writes.onRolledBack(isReported && errors && errors.lostRecordCount() == 0 ? Told : Untold);
-    } else if (errors) {
-        m_writes.onRolledBack(Explained);
     }
 }
 

@@ -5,27 +5,41 @@
 
 namespace Corvane {
 
+void WriteRecord::onExecutionReturned() noexcept {
+    if (std::exchange(m_hasRun, false)) {
+        forgetLoss();
+        m_answeredFor = m_branch == Branch::None ? m_stake : m_answeredFor;
+    }
+}
+
 void WriteRecord::onRolledBack(Knowledge knowledge) noexcept {
-    lose(std::exchange(m_stake, Stake::Nothing), knowledge, Cause::Rollback);
+    const Stake lost = std::exchange(m_stake, Stake::Nothing);
+    const Stake answeredFor = std::exchange(m_answeredFor, Stake::Nothing);
+    lose(lost, knowledge == Knowledge::Told ? answeredFor : lost, knowledge, Cause::Rollback);
 }
 
 void WriteRecord::onSessionsLost(Knowledge knowledge) noexcept {
     const bool takesBranch = m_branch == Branch::Open;
     // Written to or not: what follows in a branch must not run elsewhere.
     const Stake lost = std::max(std::exchange(m_stake, Stake::Nothing), takesBranch ? Stake::Writes : Stake::Nothing);
+    m_answeredFor = Stake::Nothing;
     m_branch = takesBranch ? Branch::Lost : m_branch == Branch::Ended ? Branch::GivenUp : m_branch;
     checkHolders([](std::int32_t /*session*/) { return false; });
-    lose(lost, knowledge, Cause::Session);
+    lose(lost, lost, knowledge, Cause::Session);
 }
 
-void WriteRecord::lose(Stake lost, Knowledge knowledge, Cause cause) noexcept {
+void WriteRecord::lose(Stake lost, Stake owed, Knowledge knowledge, Cause cause) noexcept {
+    m_hasRun = false;
     if (lost == Stake::Nothing) {
         return;
     }
     ++m_losses;
     m_cause = cause;
+    if (owed == Stake::Nothing) {
+        return;
+    }
     const bool isUntold = m_lost != Stake::Nothing && m_knowledge == Knowledge::Untold;
-    m_lost = std::max(m_lost, lost);
+    m_lost = std::max(m_lost, owed);
     m_knowledge = isUntold ? Knowledge::Untold : knowledge;
 }
 
@@ -93,7 +107,7 @@ void WriteRecord::onHolderLost(std::int32_t session, Cause cause) noexcept {
     const bool hasStored = holder->hasStored;
     m_holders.erase(m_holders.begin() + (holder - m_holders.data()));
     if (hasStored) {
-        lose(Stake::Writes, Knowledge::Untold, cause);
+        lose(Stake::Writes, Stake::Writes, Knowledge::Untold, cause);
         m_hasLostStored = true;
     }
 }

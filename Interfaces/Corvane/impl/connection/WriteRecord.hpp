@@ -17,7 +17,9 @@ namespace Corvane {
 ///
 ///     Untold     the next statement or commit has to fail, which is `onTold`
 ///     Told       commits have to fail until a statement has run, which is then the first of a new transaction
-///     Explained  the server's own error has told it, and a commit may succeed
+///
+/// A commit answers for the writes of calls that have returned, outside of branches. So an error that says that all was
+/// rolled back lets it succeed when only the call that has failed had written, or a branch.
 class WriteRecord {
 public:
     /// What a lost session takes along.
@@ -27,7 +29,7 @@ public:
         Writes,
     };
 
-    enum class Knowledge : std::uint8_t { Untold, Told, Explained };
+    enum class Knowledge : std::uint8_t { Untold, Told };
     enum class Cause : std::uint8_t { Session, Rollback };
 
     /// An execution takes a note when it begins, and asks by it later: a loss may come before its request goes out.
@@ -53,7 +55,7 @@ public:
 
     /// Whether a commit may go out, and whether one has happened that has come back with success: only the reply tells
     /// that a text was a COMMIT.
-    bool mayCommit() const noexcept { return m_lost != Stake::Writes || m_knowledge == Knowledge::Explained; }
+    bool mayCommit() const noexcept { return m_lost != Stake::Writes; }
 
     /// Whether something was lost that had been reported as stored, under auto-commit, and the application hasn't been
     /// told. It has to hear of it even if it rolls back or closes.
@@ -70,16 +72,20 @@ public:
 
     // ---- Events of the transaction
 
-    /// An execution of the application's has run that was no COMMIT, and so has begun a new transaction after a loss.
+    /// An execution of the application's has run that was no COMMIT, or the first request of one.
     void onExecuted() noexcept {
         m_branch = isInBranch() ? m_branch : Branch::None;
-        forgetLoss();
+        m_hasRun = true;
     }
+    /// The call returns that has set it off. Unless all is gone again, it has begun a new transaction after a loss.
+    void onExecutionReturned() noexcept;
+    /// A commit has gone out, which was to store all that is open.
+    void onCommitSent() noexcept { m_answeredFor = m_stake; }
     /// A reply has come in an open transaction.
     void onAnswered(Stake stake) noexcept { m_stake = stake > m_stake ? stake : m_stake; }
     /// The transaction has ended as the application wanted.
     void onEnded() noexcept {
-        m_stake = Stake::Nothing;
+        m_stake = m_answeredFor = Stake::Nothing;
         onCommitDone();
     }
     /// A commit has succeeded, with a reply or without: whatever comes next reads anew.
@@ -172,7 +178,8 @@ private:
     bool isOfLostBranch() const noexcept {
         return (m_branch == Branch::Lost || m_branch == Branch::GivenUp) && !owesReport();
     }
-    void lose(Stake lost, Knowledge knowledge, Cause cause) noexcept;
+    /// The application has to hear only of `owed`.
+    void lose(Stake lost, Stake owed, Knowledge knowledge, Cause cause) noexcept;
     void forgetLoss() noexcept {
         m_lost = Stake::Nothing;
         m_hasLostStored = false;
@@ -181,9 +188,11 @@ private:
     Holder* find(std::int32_t session) noexcept { return const_cast<Holder*>(std::as_const(*this).find(session)); }
     void forgetIfIdle(Holder& holder) noexcept;
 
-    Stake m_stake = Stake::Nothing;  ///< Of the open transaction.
+    Stake m_stake = Stake::Nothing;        ///< Of the open transaction.
+    Stake m_answeredFor = Stake::Nothing;  ///< The part of it for which a commit answers.
+    bool m_hasRun = false;                 ///< An execution whose call has not returned.
     Stake m_lost = Stake::Nothing;
-    Knowledge m_knowledge = Knowledge::Explained;  ///< Of what was lost.
+    Knowledge m_knowledge = Knowledge::Told;  ///< Of what was lost.
     Cause m_cause = Cause::Session;
     Branch m_branch = Branch::None;
     std::uint32_t m_losses = 0;    ///< All there have been.

@@ -112,6 +112,7 @@ Corvane_Retcode VersionedItabReader::readChunk(std::uint32_t maxFetchSize) {
 }
 
 Corvane_Retcode VersionedItabReader::conclude(Corvane_Retcode result) {
+    m_connection->writes().onExecutionReturned();
     if (result != CORVANE_OK && result != CORVANE_DATA_TRUNC && result != CORVANE_NO_DATA_FOUND) {
         return result;
     }

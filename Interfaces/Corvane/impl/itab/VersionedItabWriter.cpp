@@ -68,6 +68,7 @@ Corvane_Retcode VersionedItabWriter::writeChunk() {
     if (!rows || !send(*record, chunk, reply)) {
         return CORVANE_NOT_OK;
     }
+    m_connection->writes().onExecutionReturned();
 
     // Without its counts a table of one chunk is sent as a new one the next time.
     m_accumulatedRows = rows->accumulated;

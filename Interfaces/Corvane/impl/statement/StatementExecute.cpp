@@ -214,6 +214,7 @@ bool Statement::handleSQLReplyOptions(const ReplyContents& reply) {
 }
 
 Corvane_Retcode Statement::concludeExecution(Corvane_Retcode result) {
+    connection().writes().onExecutionReturned();
     if (error()) {
         return result == CORVANE_NOT_OK ? result : error().getReturnCode();
     }
