@@ -850,6 +850,21 @@ TEST_F(TwoServersTest, ReadsALargeObjectWhereItsRowHasComeFromAlsoWhenAFetchHasG
     EXPECT_TRUE(read == value);
 }
 
+TEST_F(TwoServersTest, ARollbackByOneServerIsPassedOnToTheOthers) {
+    start(0, /*autoCommit=*/false);
+    Corvane::Corvane_Statement* const statement = connection->createStatement();
+    ASSERT_EQ(statement->execute("INSERT INTO T VALUES (0)"), CORVANE_OK);
+    insert();
+    // Only the flags say so: the test server would roll back on both.
+    server(1).once(MessageType::Execute, failsWith({131, "timeout"}),
+                   addsPart(ReplyPart::options(PartKind::TransactionFlags, {Option::boolean(0, true)})));
+    EXPECT_EQ(prepared->execute(), CORVANE_NOT_OK);
+    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+    ASSERT_EQ(statement->execute("INSERT INTO T VALUES (9)"), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(ids(0), "9");
+}
+
 TEST_F(TwoServersTest, AboveReadCommittedNoSessionTakesThePlaceOfOneThatHasRead) {
     constexpr const char* SELECT = "SELECT ID FROM T";
     for (const int level : {1, 2, 3}) {
