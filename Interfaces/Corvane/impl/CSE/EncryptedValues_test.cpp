@@ -35,10 +35,6 @@ protected:
 struct Number {
     static constexpr std::size_t PRECISION = 23;  ///< Of the column.
 
-    Number(bool negative, std::uint64_t magnitudeOfIt, int places)
-        : isNegative(negative), magnitude(magnitudeOfIt), scale(places) {}
-
-    std::string digits() const { return (isNegative ? "-" : "") + digitsOf(magnitude); }
     /// With this many places, at least its own.
     std::string text(int places) const {
         std::string text = digitsOf(magnitude) + std::string(static_cast<std::size_t>(places - scale), '0');
@@ -101,18 +97,20 @@ protected:
 
     /// Fills T.V, whose scale this is, with numbers in all forms. An ID is the number's index.
     void insertNumbers(int places) {
-        for (std::size_t id = 0; id < 60; ++id) {
+        m_numbers.clear();
+        m_written.clear();
+        while (m_numbers.size() < 60) {
             const auto digits = below(static_cast<std::uint64_t>(16 - places));
             const std::uint64_t magnitude = below(static_cast<std::uint64_t>(Conversion::POWERS_OF_TEN[digits]));
             // Only without places a zero is the same in all forms.
             const std::uint64_t scale = magnitude != 0 ? below(static_cast<std::uint64_t>(places) + 1) : 0;
-            const Number number =
-                m_numbers.emplace_back(magnitude != 0 && below(2) == 0, magnitude, static_cast<int>(scale));
+            const Number number = {magnitude != 0 && below(2) == 0, magnitude, static_cast<int>(scale)};
             const std::size_t form = below(FORMS);
-            ASSERT_EQ(prepared->prepare(("INSERT INTO T VALUES (" + std::to_string(id) + ", ?)").c_str()), CORVANE_OK);
-            ASSERT_EQ(
-                outcome(execute(hold(number, number.scale, form == Integer && scale != 0 ? Text : form)), prepared),
-                "");
+            const std::string id = std::to_string(m_numbers.size());
+            m_numbers.push_back(number);
+            m_written.push_back(hold(number, number.scale, form == Integer && scale != 0 ? Text : form));
+            ASSERT_EQ(prepared->prepare(("INSERT INTO T VALUES (" + id + ", ?)").c_str()), CORVANE_OK);
+            ASSERT_EQ(outcome(execute(m_written.back()), prepared), "");
         }
     }
 
@@ -134,23 +132,32 @@ protected:
     }
 
     std::vector<Number> m_numbers;
+    std::vector<Variable> m_written;
 };
 
 TEST_P(EncryptedNumbers, ReadAsTheyWereWrittenAndAreFoundAfterAChangeOfTheEncryption) {
     for (const char* const encryption : {"RANDOM", "DETERMINISTIC"}) {
         const int places = static_cast<int>(below(9));
         SCOPED_TRACE(encryption + (" with the scale " + std::to_string(places)));
-        m_numbers.clear();
+        const std::string toDeterministic = "ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION ON WITH S.K DETERMINISTIC";
+        const char* const search = "SELECT count(*) FROM T WHERE V = ?";
         must("CREATE TABLE T (ID INTEGER PRIMARY KEY, V DECIMAL(23," + std::to_string(places) +
              ") CLIENTSIDE ENCRYPTION ON WITH S.K " + encryption + ")");
         insertNumbers(places);
         expectNumbers(places);
+        must(toDeterministic);
+        expectNumbers(places);
+        ASSERT_EQ(prepared->prepare(search), CORVANE_OK);
+        for (const Variable& value : m_written) {
+            ASSERT_EQ(execute(value), CORVANE_OK);
+            EXPECT_NE(testing::rowsOf(prepared->getResultSet()), "0") << "written as " << value.type;
+        }
+
         must("ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION OFF");
         expectNumbers(places);
-        must("ALTER TABLE T ALTER V CLIENTSIDE ENCRYPTION ON WITH S.K DETERMINISTIC");
+        must(toDeterministic);
         expectNumbers(places);
-
-        ASSERT_EQ(prepared->prepare("SELECT count(*) FROM T WHERE V = ?"), CORVANE_OK);
+        ASSERT_EQ(prepared->prepare(search), CORVANE_OK);
         for (const Number& number : m_numbers) {
             const auto equal = std::ranges::count(m_numbers, number.text(places),
                                                   [&](const Number& other) { return other.text(places); });
@@ -270,7 +277,7 @@ TEST_P(EncryptedTexts, ReadAlikeFromEveryPositionInAnyMixOfTypes) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(DataFormat, EncryptedTexts, testing::Values("10"));
+INSTANTIATE_TEST_SUITE_P(DataFormats, EncryptedTexts, testing::Values("7", "10"));
 
 }  // namespace
 }  // namespace Corvane::ClientEncryption
