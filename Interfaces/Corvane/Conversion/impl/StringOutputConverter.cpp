@@ -79,25 +79,35 @@ bool tryPlainCopy(const GenericOutputConverter& out, ByteSpan text) {
     return true;
 }
 
+Corvane_Retcode writeWhole(const GenericOutputConverter& out, ByteSpan text) {
+    return tryPlainCopy(out, text) ? CORVANE_OK : writeCharacters(out, text);
+}
+
+/// The rest of a text, from the position that the options ask for.
+Corvane_Retcode writeRest(const GenericOutputConverter& out, ByteSpan text) {
+    long long position = out.options().startPosition;
+    text = advanceStringValueToPosition(out, text, position);
+    if (out.options().chopBlanks) {
+        text = withoutTrailingBlanks(text);
+    }
+    if (text.empty()) {
+        return CORVANE_NO_DATA_FOUND;
+    }
+    const Corvane_Retcode result = writeWhole(out, text);
+    if (long long& consumed = out.host().sourceConsumed; consumed >= 0) {
+        consumed += position - out.options().startPosition;
+    }
+    return result;
+}
+
 Corvane_Retcode writeString(const GenericOutputConverter& out, ByteSpan text) {
     if (out.kind() != HostKind::Text && out.kind() != HostKind::Binary) {
         return writeParsed(out, {reinterpret_cast<const char*>(text.data()), text.size()});
     }
-    long long position = out.options().startPosition;
-    if (position > 1) {
-        text = advanceStringValueToPosition(out, text, position);
+    if (out.options().startPosition > 1) {
+        return writeRest(out, text);
     }
-    if (out.options().chopBlanks) {
-        text = withoutTrailingBlanks(text);
-    }
-    if (position > 1 && text.empty()) {
-        return CORVANE_NO_DATA_FOUND;
-    }
-    const Corvane_Retcode result = tryPlainCopy(out, text) ? CORVANE_OK : writeCharacters(out, text);
-    if (position != out.options().startPosition && out.host().sourceConsumed >= 0) [[unlikely]] {
-        ++out.host().sourceConsumed;
-    }
-    return result;
+    return writeWhole(out, out.options().chopBlanks ? withoutTrailingBlanks(text) : text);
 }
 
 /// Only whole pairs of digits are written.
