@@ -176,7 +176,7 @@ void Statement::requireCurrentTypes() {
             throw OtherTypes{current};
         }
     }
-    provenRecompilations_ = recompilations;
+    provenRecompilations_ = recompilations;  // There are other reasons for one, such as a new value after LIKE.
     provenVersion_ = version.known();
 }
 
@@ -334,10 +334,11 @@ bool Statement::isUndone(const Error& violation, bool nested) const {
 }
 
 std::int64_t Statement::write() {
+    StoredValuesCheck check(session_, checkedTables_, parameters_.count() > 0);
     if (batchSize_ > 1) {
-        return writeBatch();
+        return writeBatch(check);
     }
-    checkWhile([this] {
+    check.watch([this] {
         if (returnsRows()) {
             cursor_.open(firstStep());
         } else {
@@ -347,25 +348,12 @@ std::int64_t Statement::write() {
     return sqlite3_changes64(session_.database());
 }
 
-/// Does `work`, in which the first step writes. Its values must fit, also those that SQLite keeps when it fails.
-template <class Work>
-void Statement::checkWhile(Work work) {
-    StoredValuesCheck check(session_, checkedTables_, parameters_.count() > 0);
-    try {
-        work();
-    } catch (const Error&) {
-        check.finish();
-        throw;
-    }
-    check.finish();
-}
-
-std::int64_t Statement::writeBatch() {
+std::int64_t Statement::writeBatch(StoredValuesCheck& check) {
     std::int64_t affected = 0;
     for (std::size_t row = 0; row < batchSize_; ++row) {
         try {
             parameters_.pass(session_, firstStep(), row, /*copy=*/false);
-            checkWhile([this] { session_.step(firstStep()); });
+            check.watch([this] { session_.step(firstStep()); });
         } catch (Error& error) {
             error.text += " (row " + std::to_string(row + 1) + " of the batch)";
             throw;

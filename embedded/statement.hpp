@@ -72,9 +72,7 @@ private:
     bool needsNoSavepoint() const;
     bool isUndone(const Error& violation, bool nested) const;
     std::int64_t write();
-    template <class Work>
-    void checkWhile(Work work);
-    std::int64_t writeBatch();
+    std::int64_t writeBatch(StoredValuesCheck& check);
 
     Session& session_;
     const std::int64_t sessionNumber_;

@@ -113,9 +113,9 @@ StoredValuesCheck::~StoredValuesCheck() {
     }
 }
 
-void StoredValuesCheck::finish() {
+void StoredValuesCheck::reportMisfit() {
     if (misfit_) {
-        throw std::move(*misfit_);
+        throw Error(*std::exchange(misfit_, std::nullopt));
     }
 }
 

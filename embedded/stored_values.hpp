@@ -38,10 +38,21 @@ public:
     StoredValuesCheck(const StoredValuesCheck&) = delete;
     StoredValuesCheck& operator=(const StoredValuesCheck&) = delete;
 
-    /// Throws if a value didn't fit its column. The caller has to undo what was written.
-    void finish();
+    /// Does `work`, which writes. Throws if a value didn't fit its column, even if SQLite keeps only some rows of a
+    /// failed statement. The caller has to undo what was written.
+    template <class Work>
+    void watch(Work work) {
+        try {
+            work();
+        } catch (const Error&) {
+            reportMisfit();
+            throw;
+        }
+        reportMisfit();
+    }
 
 private:
+    void reportMisfit();
     static void onChange(void* self, sqlite3* database, int operation, const char* schema, const char* table,
                          sqlite3_int64 oldRow, sqlite3_int64 newRow);
     void checkRow(sqlite3* database, int operation, const StoredTable& table);
