@@ -370,7 +370,7 @@ void Connection::freeHandles(const std::vector<Orphan>& orphans) {
     }
 }
 
-/// Under `_statements_mutex`.
+/// Needs `_statements_mutex`, except in the destructor.
 std::vector<Connection::Orphan> Connection::takeOrphans() {
     _has_orphans = false;
     return std::exchange(_orphans, {});
