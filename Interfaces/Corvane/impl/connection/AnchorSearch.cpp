@@ -361,7 +361,7 @@ void AnchorSearch::passTurnOn() {
         return;
     }
     Location& server = *m_listed[*m_triedPosition];
-    if (m_timeLeftAtFirst < m_watch.limit / 2) {
+    if (*m_triedPosition > 0 && m_timeLeftAtFirst < m_watch.limit / 2) {
         unmark(server);
         return;
     }
