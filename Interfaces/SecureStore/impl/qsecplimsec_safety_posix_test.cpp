@@ -212,6 +212,20 @@ TEST_F(Safety, AConversionThatFailsOrIsKilledLeavesWhatRestoresTheStore) {
     }
 }
 
+TEST_F(Safety, AConversionThatFindsLessThanItsRehearsalFails) {
+    fill(false);
+    const auto half = std::filesystem::file_size(directory.path(Data)) / 2;
+    saboteur.beforeRead = [&] {
+        if (exists(DataBackup)) {
+            std::filesystem::resize_file(directory.path(DataBackup), half);
+        }
+    };
+    const Outcome outcome = compact();
+    saboteur.beforeRead = {};
+    EXPECT_EQ(outcome.rc, -6) << outcome;
+    EXPECT_TRUE(exists(DataBackup));
+}
+
 TEST_F(Safety, TheBackupIsOnDiskBeforeTheDataFileIsEmptied) {
     fill(false);
     saboteur = {Fault::FailOnce, 1000, 0, {}, {}};
