@@ -20,6 +20,7 @@
 #include "testing/process_end.hpp"
 #include "testing/skip.hpp"
 #include "testing/threads.hpp"
+#include "zemt/impl/never_destroyed.hpp"
 
 namespace SynchronizationClient {
 namespace {
@@ -292,29 +293,47 @@ TEST(ForkedChild, TakesOverWhatOnlyThreadsOfItsParentHold) {
     own.unlock();
 }
 
-TEST(ForkedChild, GivesEachOfItsMutexesToOneThreadAtATime) {
+template <class>
+class MutexesOfForkedChild : public testing::Test {};
+
+using MutexesLeftBehind = testing::Types<SystemMutex, Mutex>;
+TYPED_TEST_SUITE(MutexesOfForkedChild, MutexesLeftBehind);
+
+TYPED_TEST(MutexesOfForkedChild, GoToOneThreadAtATime) {
     skipWithoutFork();
     constexpr int MUTEXES = 500;
     constexpr int THREADS = 4;
-    std::vector<SystemMutex> mutexes(MUTEXES);
-    onAnotherThread([&] {
+    static zemtc::impl::never_destroyed<std::vector<TypeParam>> mutexes(MUTEXES);  // half of them stay locked
+    testing::Latch locked(1);
+    testing::Latch done(1);
+    std::jthread holder([&] {
         for (int index = 0; index < MUTEXES; index += 2) {
-            mutexes[index].lock();
+            mutexes.value[index].lock();
         }
+        locked.count_down();
+        done.wait();
     });
+    locked.wait();
     const testing::ProcessEnd child = testing::runInChildProcess([&] {
         noteFork();
         std::vector<int> counts(MUTEXES);
-        onThreads(THREADS, [&](int /*thread*/) {
+        onThreads(THREADS, [&](int thread) {
             for (int index = 0; index < MUTEXES; ++index) {
-                const LockedScope scope(mutexes[index]);
+                TypeParam& mutex = mutexes.value[index];
+                if (thread % 2 == 0) {
+                    mutex.lock();
+                } else {
+                    yieldUntil([&] { return mutex.tryLock(); });
+                }
                 const int count = counts[index];
                 std::this_thread::yield();
                 counts[index] = count + 1;
+                mutex.unlock();
             }
         });
         ::_exit(std::ranges::count(counts, THREADS) == MUTEXES ? 0 : 1);
     });
+    done.count_down();
     EXPECT_EQ(child.signal + child.exitCode, 0) << child.output;
 }
 

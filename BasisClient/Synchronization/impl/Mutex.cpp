@@ -8,6 +8,19 @@ using namespace impl;
 using ExecutionClient::Context;
 using ExecutionClient::impl::TLSInstance;
 
+namespace {
+
+/// Called with the system mutex, which an owner has as well unless it has detached the mutex. So any other owner is a
+/// thread that exists only in the parent of this forked process.
+void disownMissingThread(std::atomic<Owner>& owner, std::int32_t& lockCount) noexcept {
+    if (getForkCount() != 0 && owner != NO_OWNER && owner != DETACHED_OWNER) {
+        owner = NO_OWNER;
+        lockCount = 0;
+    }
+}
+
+}  // namespace
+
 Mutex::~Mutex() {
     const Owner firstOwner = m_pOwner.exchange(DESTROYED_OWNER);
     if (firstOwner != NO_OWNER || m_LockCount != 0) {
@@ -17,14 +30,19 @@ Mutex::~Mutex() {
     }
 }
 
-/// Locks a mutex that was found detached: waits for the attach, then for the new owner.
+/// Locks a mutex that had an owner although nobody held its system mutex. If it was detached, this waits for the
+/// attach, and then for the new owner.
 void Mutex::acquireBehindGate(Context& context) noexcept {
-    do {
+    for (bool isOwner = false; !isOwner;) {
         if (owner() == DETACHED_OWNER) {
             m_gate.wait();
             m_gate.signal();
         }
-    } while (m_systemMutex.lock() != 0 || !claim(context));
+        if (m_systemMutex.lock() == 0) {
+            disownMissingThread(m_pOwner, m_LockCount);
+            isOwner = claim(context);
+        }
+    }
 }
 
 bool Mutex::tryAcquire(Context& context) noexcept {
@@ -34,7 +52,11 @@ bool Mutex::tryAcquire(Context& context) noexcept {
         }
         m_gate.signal();
     }
-    return owner() == NO_OWNER && m_systemMutex.tryLock() && claim(context);
+    if ((owner() != NO_OWNER && !m_systemMutex.isLeftBehind()) || !m_systemMutex.tryLock()) {
+        return false;
+    }
+    disownMissingThread(m_pOwner, m_LockCount);
+    return claim(context);
 }
 
 /// Called with the system mutex by a waiter on a condition variable. Having that doesn't mean that the mutex is free:

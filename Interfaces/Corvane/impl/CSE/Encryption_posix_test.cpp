@@ -1,7 +1,11 @@
 // What other programs make of the client's keys and values.
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
+#include "BasisClient/Synchronization/ForkedChild.hpp"
 #include "Interfaces/Corvane/impl/CSE/EncryptionFixture.hpp"
+#include "testing/process_end.hpp"
 #include "testing/run_command.hpp"
 
 namespace Corvane {
@@ -79,6 +83,28 @@ TEST(SecondProcess, PrintsTheTable) {
     statement->execute("SELECT ID, V FROM T ORDER BY ID");
     std::puts(testing::rowsOf(statement->getResultSet()).c_str());
 }
+
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // where any fork goes well
+TEST_F(OtherProgramTest, AForkedChildReadsTheValuesWhateverItsParentDoesWithTheKeys) {
+    const std::string rows = fillTable();
+    const char* const select = "SELECT ID, V FROM T ORDER BY ID";
+    std::atomic<bool> isOver = false;
+    std::jthread other([&, program = start("./alice")]() mutable {
+        while (!isOver) {
+            forgetKeys();
+            EXPECT_EQ(program.query(select), rows);
+        }
+    });
+    for (int round = 0; round < 30 && !HasFailure(); ++round) {
+        const testing::ProcessEnd end = testing::runInChildProcess([&] {
+            SynchronizationClient::noteFork();
+            ::_exit(start("alice").query(select) == rows ? 0 : 1);
+        });
+        EXPECT_EQ(end.signal + end.exitCode, 0) << end.output;
+    }
+    isOver = true;
+}
+#endif
 
 TEST_F(OtherProgramTest, NothingWorksWithoutSecudir) {
     fillTable();

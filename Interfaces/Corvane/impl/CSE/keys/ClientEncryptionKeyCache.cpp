@@ -22,6 +22,7 @@ using Half = KeyGenerator::PEMEncodedKeyEnum;
 class OpenKeyStore {
 public:
     OpenKeyStore(KeyStore& store, const KeyStoreUser& user) : m_store(store) {
+        store.Close();  // in a forked child, another thread of its parent may have left it open
         store.SetFilename(user.fileName.isNull() ? nullptr : user.fileName.buffer());
         m_status = store.Open(user.password.buffer(), /*create=*/true);
     }
