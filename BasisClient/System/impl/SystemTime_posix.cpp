@@ -20,7 +20,11 @@ void unlockConversions() {
     ::pthread_mutex_unlock(&conversionMutex);
 }
 
-[[maybe_unused]] const int registration = ::pthread_atfork(lockConversions, unlockConversions, unlockConversions);
+/// Comes before all static initialisers. A fork takes the locks in the reverse order of their registration, and this
+/// one last: whoever holds another of them may need the time.
+[[gnu::constructor(200)]] void registerLock() {
+    ::pthread_atfork(lockConversions, unlockConversions, unlockConversions);
+}
 
 /// `conversion` is `localtime_r` or `gmtime_r`.
 const std::tm* convert(std::tm* (&conversion)(const std::time_t*, std::tm*), std::int64_t seconds, std::tm& time) {

@@ -1,11 +1,19 @@
 #include "Crypto/Shared/Common/Allocator.hpp"
 
+#include "BasisClient/Synchronization/ForkMutex.hpp"
+
 namespace Crypto {
+namespace {
+
+struct CryptoAllocator {
+    zemtc::allocator* const instance =
+        zemtc::allocator::global_allocator().createSubAllocator("Crypto", zemtc::quenda_component(6)).detach();
+};
+
+}  // namespace
 
 zemtc::allocator& getAllocator() {
-    static zemtc::allocator* const instance =
-        zemtc::allocator::global_allocator().createSubAllocator("Crypto", zemtc::quenda_component(6)).detach();
-    return *instance;
+    return *SynchronizationClient::onlyInstance<CryptoAllocator>().instance;
 }
 
 }  // namespace Crypto

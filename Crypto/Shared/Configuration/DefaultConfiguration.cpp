@@ -2,15 +2,17 @@
 
 #include "BasisClient/Diagnose/TraceEntryExit.hpp"
 #include "BasisClient/IO/FileAccess/Path.hpp"
+#include "BasisClient/Synchronization/ForkMutex.hpp"
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "BasisClient/System/Environment.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "zemt/exception.hpp"
-#include "zemt/impl/never_destroyed.hpp"
 
 namespace Crypto {
 namespace {
 
+using SynchronizationClient::forkMutex;
+using SynchronizationClient::LockedScope;
 using SynchronizationClient::ReadWriteLock;
 using Shared = SynchronizationClient::LockedScope<SynchronizationClient::SharedLock>;
 using Exclusive = SynchronizationClient::LockedScope<SynchronizationClient::ExclusiveLock>;
@@ -18,7 +20,6 @@ using Exclusive = SynchronizationClient::LockedScope<SynchronizationClient::Excl
 struct ProcessState {
     static constexpr auto COMPONENT = zemtc::quenda_component(7);
 
-    ReadWriteLock init{"Crypto/DefaultConfiguration/Init", COMPONENT};
     ReadWriteLock reconfigure{"Crypto/DefaultConfiguration/Reconfigure", COMPONENT};
     ReadWriteLock externalContext{"Crypto/DefaultConfiguration/ExternalSSLContext", COMPONENT};
     ReadWriteLock internalContext{"Crypto/DefaultConfiguration/InternalSSLContext", COMPONENT};
@@ -26,10 +27,8 @@ struct ProcessState {
     ConfigurationHndl installed;  ///< Guarded by `config`.
 };
 
-/// Never destroyed: threads may still connect while the process exits.
 ProcessState& process() {
-    static zemtc::impl::never_destroyed<ProcessState> state;
-    return state.value;
+    return SynchronizationClient::onlyInstance<ProcessState>();
 }
 
 ConfigurationHndl installedIfReady() {
@@ -55,13 +54,10 @@ DefaultConfiguration::DefaultConfiguration(const DefaultConfiguration& other, ze
     : Configuration(other, allocator), m_sniContexts(allocator) {}
 
 ConfigurationHndl DefaultConfiguration::getInstance(bool fips) {
-    {
-        const Shared scope(process().init);
-        if (ConfigurationHndl ready = installedIfReady()) {
-            return ready;
-        }
+    if (ConfigurationHndl ready = installedIfReady()) {
+        return ready;
     }
-    const Exclusive scope(process().init);
+    const LockedScope noFork(forkMutex());
     ConfigurationHndl ready = installedIfReady();
     return ready ? ready : initialize(fips);
 }

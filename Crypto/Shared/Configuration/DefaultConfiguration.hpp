@@ -7,8 +7,8 @@ namespace Crypto {
 
 /// The configuration of the process. It caches the external and the internal context. Any thread may call anything.
 ///
-/// Locks are taken in this order: Init before Config; Reconfigure before the lock of either cache. The constructor of a
-/// provider runs under the provider lock, which `getInstance` may take: it must use `getConfigurationHndl` alone.
+/// Locks are taken in this order: the fork mutex before Config; Reconfigure before the lock of either cache. The
+/// constructor of a provider must use `getConfigurationHndl` alone: `getInstance` may be what makes the provider.
 class DefaultConfiguration : public Configuration {
 public:
     using ReadWriteLock = SynchronizationClient::ReadWriteLock;

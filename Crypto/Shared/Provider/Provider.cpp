@@ -1,39 +1,19 @@
 #include "Crypto/Shared/Provider/Provider.hpp"
 
+#include <atomic>
 #include <cmath>
 
-#include "BasisClient/Synchronization/LockedScope.hpp"
-#include "BasisClient/Synchronization/ReadWriteLock.hpp"
+#include "BasisClient/Synchronization/ForkMutex.hpp"
 #include "Crypto/Shared/Common/Allocator.hpp"
 #include "Crypto/Shared/Common/Trace.hpp"
 #include "Crypto/Shared/Configuration/Configuration.hpp"
 #include "Crypto/Shared/Provider/Ferrocrypt/FerrocryptProvider.hpp"
 #include "Crypto/Shared/Provider/Internal/InternalProvider.hpp"
 #include "Crypto/Shared/Provider/SystemProvider.hpp"
-#include "zemt/impl/never_destroyed.hpp"
 #include "zemt/raise.hpp"
 
 namespace Crypto::Provider {
 namespace {
-
-using SynchronizationClient::ExclusiveLock;
-using SynchronizationClient::LockedScope;
-using SynchronizationClient::ReadWriteLock;
-using SynchronizationClient::SharedLock;
-
-// Neither the lock nor the built-in provider is ever destroyed: threads may still log on while the process exits.
-
-/// Guards the `s_pProvider` of the library providers.
-ReadWriteLock& providerInitLock() {
-    static zemtc::impl::never_destroyed<ReadWriteLock> lock("Crypto/FerrocryptProvider_init",
-                                                            zemtc::quenda_component(7));
-    return lock.value;
-}
-
-Provider* builtInProvider() {
-    static zemtc::impl::never_destroyed<InternalProvider> provider(getAllocator());
-    return &provider.value;
-}
 
 void traceLibrary(const Provider& provider) {
     const char* const version = provider.getLibraryVersion() != nullptr ? provider.getLibraryVersion() : "";
@@ -46,15 +26,16 @@ void traceLibrary(const Provider& provider) {
 
 template <class LibraryProvider>
 Provider* libraryProvider() {
-    if (const LockedScope<SharedLock> scope(providerInitLock()); LibraryProvider::s_pProvider != nullptr) {
-        return LibraryProvider::s_pProvider;
+    const std::atomic_ref<LibraryProvider*> instance(LibraryProvider::s_pProvider);
+    if (instance.load(std::memory_order_acquire) == nullptr) {
+        const SynchronizationClient::LockedScope noFork(SynchronizationClient::forkMutex());
+        if (instance.load(std::memory_order_relaxed) == nullptr) {
+            auto made = zemtc::make_auto<LibraryProvider>(getAllocator(), getAllocator());
+            traceLibrary(*made);
+            instance.store(made.release(), std::memory_order_release);
+        }
     }
-    const LockedScope<ExclusiveLock> scope(providerInitLock());
-    if (LibraryProvider::s_pProvider == nullptr) {
-        LibraryProvider::s_pProvider = zemtc::make_auto<LibraryProvider>(getAllocator(), getAllocator()).release();
-        traceLibrary(*LibraryProvider::s_pProvider);
-    }
-    return LibraryProvider::s_pProvider;
+    return instance.load(std::memory_order_relaxed);
 }
 
 bool issuesAnother(const zemtc::vector<Provider::CertificateHandle>& chain, std::size_t position) {
@@ -76,7 +57,7 @@ Provider* Provider::getInstance(Type type) {
     switch (type) {
     case Type::OpenSSL: return libraryProvider<SystemProvider>();
     case Type::Ferrocrypt: return libraryProvider<FerrocryptProvider>();
-    case Type::Internal: return builtInProvider();
+    case Type::Internal: return &SynchronizationClient::onlyInstance<InternalProvider>(getAllocator());
     case Type::None: break;
     }
     DIAGNOSE_TRACE(TRACE_CRYPTO, Error) << "Wrong Provider";

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
+#include "BasisClient/Synchronization/ForkMutex.hpp"
 #include "Crypto/Shared/Common/ErrorCodes.hpp"
-#include "zemt/impl/never_destroyed.hpp"
 #include "zemt/raise.hpp"
 
 namespace Crypto::Provider {
@@ -14,9 +14,8 @@ constinit std::atomic<FerrocryptTls*> s_replacement = nullptr;
 }  // namespace
 
 FerrocryptTls& FerrocryptTls::getInstance() noexcept {
-    static zemtc::impl::never_destroyed<FerrocryptTls> withoutLibrary;
     FerrocryptTls* const replacement = s_replacement;
-    return replacement != nullptr ? *replacement : withoutLibrary.value;
+    return replacement != nullptr ? *replacement : SynchronizationClient::onlyInstance<FerrocryptTls>();
 }
 
 void FerrocryptTls::setInstance(FerrocryptTls* replacement) noexcept {

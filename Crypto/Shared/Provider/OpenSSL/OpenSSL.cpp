@@ -89,7 +89,7 @@ bool OpenSSL::supportsEdwardsCurve(const char* keyType) const {
     if (!isVersion3()) {
         return m_level == Level::V1_1_1 && !isFipsModeActive();
     }
-    const auto context = own(EVP_PKEY_CTX_new_from_name(m_libraryContext, keyType, nullptr), EVP_PKEY_CTX_free);
+    const auto context = own(EVP_PKEY_CTX_new_from_name(getLibraryContext(), keyType, nullptr), EVP_PKEY_CTX_free);
     ERR_clear_error();
     return context != nullptr;
 }
@@ -207,7 +207,7 @@ int OpenSSL::toInt(std::size_t length) {
 }
 
 OpenSSL::BIOWrapper OpenSSL::createWriteBIO() const {
-    BIOWrapper bio(isVersion3() ? BIO_new_ex(m_libraryContext, BIO_s_mem()) : BIO_new(BIO_s_mem()), *this);
+    BIOWrapper bio(isVersion3() ? BIO_new_ex(getLibraryContext(), BIO_s_mem()) : BIO_new(BIO_s_mem()), *this);
     if (!bio) {
         zemtc::tThrow(zemtc::bad_alloc(__FILE__, __LINE__));
     }
@@ -259,7 +259,7 @@ Owned<EVP_MD> OpenSSL::getDigest(HashType type) const {
         return {nullptr, KEEP};
     }
     if (isVersion3()) {
-        return {EVP_MD_fetch(m_libraryContext, DIGESTS[index].name, nullptr), EVP_MD_free};
+        return {EVP_MD_fetch(getLibraryContext(), DIGESTS[index].name, nullptr), EVP_MD_free};
     }
     const auto function = this->*DIGESTS[index].function;
     return {function != nullptr ? const_cast<EVP_MD*>(function()) : nullptr, KEEP};
@@ -282,7 +282,7 @@ Owned<EVP_PKEY> OpenSSL::readPrivateKey(BIO* bio, const Buffer* password, bool* 
         return openssl_password_callback(buffer, size, isWriting, const_cast<Buffer*>(made.password));
     };
     Owned<EVP_PKEY> key(isVersion3()
-                            ? PEM_read_bio_PrivateKey_ex(bio, nullptr, callback, &request, m_libraryContext, nullptr)
+                            ? PEM_read_bio_PrivateKey_ex(bio, nullptr, callback, &request, getLibraryContext(), nullptr)
                             : PEM_read_bio_PrivateKey(bio, nullptr, callback, &request),
                         EVP_PKEY_free);
     if (isEncrypted != nullptr) {
@@ -293,7 +293,7 @@ Owned<EVP_PKEY> OpenSSL::readPrivateKey(BIO* bio, const Buffer* password, bool* 
 
 bool OpenSSL::writePrivateKey(BIO* bio, EVP_PKEY* key) const {
     return (isVersion3() ? PEM_write_bio_PrivateKey_ex(bio, key, nullptr, nullptr, 0, nullptr, nullptr,
-                                                       m_libraryContext, nullptr)
+                                                       getLibraryContext(), nullptr)
                          : PEM_write_bio_PrivateKey(bio, key, nullptr, nullptr, 0, nullptr, nullptr)) > 0;
 }
 
@@ -328,7 +328,7 @@ zemtc::string OpenSSL::getKeyCurveName(EVP_PKEY* key, zemtc::allocator& allocato
 // ---- Certificates
 
 Owned<::X509> OpenSSL::newCertificate() const {
-    return {isVersion3() ? X509_new_ex(m_libraryContext, nullptr) : X509_new(), X509_free};
+    return {isVersion3() ? X509_new_ex(getLibraryContext(), nullptr) : X509_new(), X509_free};
 }
 
 Owned<::X509> OpenSSL::readCertificate(BIO* bio, Encoding encoding) const {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "BasisClient/Synchronization/ForkedChild.hpp"
 #include "BasisClient/Synchronization/ReadWriteLock.hpp"
 #include "Crypto/Shared/Common/Buffer.hpp"
 #include "Crypto/Shared/Provider/OpenSSL/OpenSSLFunctions.hpp"
@@ -79,8 +80,35 @@ public:
 
     Level getLevel() const noexcept { return m_level; }
     bool isVersion3() const noexcept { return m_level == Level::V3; }
-    /// Keeps our configuration and providers apart from those of other users of the library; null below 3.x.
-    OSSL_LIB_CTX* getLibraryContext() const noexcept { return m_libraryContext; }
+    /// Keeps our configuration and providers apart from those of other users of the library; null below 3.x. A forked
+    /// child gets another one, since threads that exist only in its parent may have left locks of the first one behind.
+    OSSL_LIB_CTX* getLibraryContext() const {
+        if (m_contextForkCount.load(std::memory_order_acquire) != SynchronizationClient::getForkCount()) [[unlikely]] {
+            renewLibraryContext();
+        }
+        return m_libraryContext;
+    }
+    /// In a forked child, makes our context the calling thread's default one for the length of a scope. OpenSSL takes
+    /// some locks of the default context whatever context it is given, and those too may be left behind.
+    class ChildScope {
+    public:
+        explicit ChildScope(const OpenSSL& api)
+            : m_api(api),
+              m_former(api.isVersion3() && SynchronizationClient::getForkCount() != 0
+                           ? api.OSSL_LIB_CTX_set0_default(api.getLibraryContext())
+                           : nullptr) {}
+        ChildScope(const ChildScope&) = delete;
+        ChildScope& operator=(const ChildScope&) = delete;
+        ~ChildScope() {
+            if (m_former != nullptr) {
+                m_api.OSSL_LIB_CTX_set0_default(m_former);
+            }
+        }
+
+    private:
+        const OpenSSL& m_api;
+        OSSL_LIB_CTX* m_former;
+    };
     /// Null unless loaded.
     const char* getVersion() const { return isLoaded() ? OpenSSL_version(0) : nullptr; }
     bool isFipsModeActive() const;
@@ -171,6 +199,7 @@ private:
 
     bool supportsEdwardsCurve(const char* keyType) const;
     bool canFetchDigest(HashType type) const;
+    void renewLibraryContext() const;
     void uninitialize() noexcept;
 
     zemtc::allocator& m_allocator;
@@ -178,6 +207,7 @@ private:
     Level m_level = Level::V1_0_2;
     void* m_library = nullptr;  ///< libssl, through which the names of libcrypto are found too.
     OSSL_LIB_CTX* m_libraryContext = nullptr;
+    mutable std::atomic<std::uint32_t> m_contextForkCount = 0;  ///< Of the process that has made the context.
     OSSL_PROVIDER* m_fipsProvider = nullptr;
     OSSL_PROVIDER* m_baseProvider = nullptr;
     /// What libraries before 1.1 lock through our callback.

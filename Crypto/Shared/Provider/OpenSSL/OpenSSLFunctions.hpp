@@ -70,6 +70,7 @@ void RAND_cleanup();
     ENTRY(SSL_CTX_new_ex, SINCE_3) \
     RENAMED(SSL_get1_peer_certificate, SINCE_3, SSL_get_peer_certificate, BEFORE_3) \
     ENTRY(SSL_group_to_name, SINCE_3) \
+    ENTRY(SSL_load_client_CA_file_ex, SINCE_3) \
     ENTRY(BIO_new_ex, SINCE_3) \
     ENTRY(ERR_get_error_all, SINCE_3) \
     ENTRY(EVP_MD_fetch, SINCE_3) \
@@ -98,6 +99,7 @@ void RAND_cleanup();
     ENTRY(OSSL_DECODER_from_bio, SINCE_3) \
     ENTRY(CONF_modules_load_file_ex, SINCE_3) \
     ENTRY(OSSL_LIB_CTX_load_config, SINCE_3) \
+    ENTRY(OSSL_LIB_CTX_set0_default, SINCE_3) \
     ENTRY(OSSL_PROVIDER_load, SINCE_3) \
     ENTRY(OSSL_PROVIDER_unload, SINCE_3) \
     ENTRY(OSSL_PROVIDER_do_all, SINCE_3) \

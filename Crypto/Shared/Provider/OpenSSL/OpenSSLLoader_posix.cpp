@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "BasisClient/Execution/Thread.hpp"
+#include "BasisClient/Synchronization/ForkMutex.hpp"
 #include "BasisClient/Synchronization/LockedScope.hpp"
 #include "BasisClient/Synchronization/Mutex.hpp"
 #include "Crypto/Shared/Common/ErrorCodes.hpp"
@@ -176,6 +177,21 @@ public:
         return m_api.m_level >= Level::V1_1_0 || installLocks();
     }
 
+    /// Makes the context anew, as `run` has made it.
+    bool renewLibraryContext() {
+        OSSL_PROVIDER* const fips = m_api.m_fipsProvider;
+        if (!createLibraryContext()) {
+            return false;
+        }
+        OSSL_LIB_CTX* const former = m_api.OSSL_LIB_CTX_set0_default(m_api.m_libraryContext);  // as in a `ChildScope`
+        const bool isReady = loadConfigFile() && (fips == nullptr || loadFipsProvider());
+        m_api.OSSL_LIB_CTX_set0_default(former);
+        if (!isReady) {
+            m_api.m_fipsProvider = fips;  // the next try must not go without
+        }
+        return isReady;
+    }
+
 private:
     bool fail(const char* reason) noexcept {
         m_api.m_loadError = reason;
@@ -268,12 +284,14 @@ private:
         return false;
     }
 
-    /// The library must not clean up at exit, when other threads may still use it. Only its first call can say so.
+    /// The library must not clean up at exit, when other threads may still use it. Only its first call can say so. It
+    /// loads its texts now, and not when a thread first needs them, where a fork would leave their lock behind.
     bool start() {
-        const std::uint64_t noCleanup = m_api.m_level >= Level::V1_1_1 ? OPENSSL_INIT_NO_ATEXIT : 0;
+        const std::uint64_t options = (m_api.m_level >= Level::V1_1_1 ? OPENSSL_INIT_NO_ATEXIT : 0) |
+                                      OPENSSL_INIT_LOAD_CRYPTO_STRINGS | OPENSSL_INIT_LOAD_SSL_STRINGS;
         const bool hasContexts = bind(m_api.OSSL_LIB_CTX_new, "OSSL_LIB_CTX_new", m_api.isVersion3());
         if (bind(m_api.OPENSSL_init_ssl, "OPENSSL_init_ssl", false)) {
-            m_api.OPENSSL_init_ssl(hasContexts ? noCleanup : noCleanup | OPENSSL_INIT_LOAD_CONFIG, nullptr);
+            m_api.OPENSSL_init_ssl(hasContexts ? options : options | OPENSSL_INIT_LOAD_CONFIG, nullptr);
         } else if (!hasContexts) {
             if (!bind(m_api.SSL_library_init, "SSL_library_init", true) ||
                 !bind(m_api.SSL_load_error_strings, "SSL_load_error_strings", true)) {
@@ -402,11 +420,11 @@ private:
 };
 
 OpenSSL& OpenSSL::getInstance() {
-    static zemtc::impl::never_destroyed<OpenSSL> instance(getAllocator());
-    if (!instance.value.isLoaded()) {
-        instance.value.tryLoad(CRYPTO_PROVIDER_OPENSSL_LIBSSL_NAMES);
+    OpenSSL& instance = SynchronizationClient::onlyInstance<OpenSSL>(getAllocator());
+    if (!instance.isLoaded()) {
+        instance.tryLoad(CRYPTO_PROVIDER_OPENSSL_LIBSSL_NAMES);
     }
-    return instance.value;
+    return instance;
 }
 
 OpenSSL::OpenSSL(zemtc::allocator& allocator) noexcept
@@ -418,6 +436,7 @@ OpenSSL::~OpenSSL() {
 
 bool OpenSSL::tryLoad(std::span<const char* const> fileNames) {
     const bool fips = DefaultConfiguration::isFipsRequested();
+    const LockedScope noFork(SynchronizationClient::forkMutex());
     const LockedScope scope(initMutex());
     const auto tryFile = [&](const char* name) {
         DIAGNOSE_TRACE(TRACE_CRYPTO, Info) << "Try to load OpenSSL from: " << name;
@@ -445,9 +464,23 @@ bool OpenSSL::load(bool fips, const char* fileName) {
         }
         return false;
     }
+    m_contextForkCount = SynchronizationClient::getForkCount();
     m_loaded.store(true, std::memory_order_release);
     DIAGNOSE_TRACE(TRACE_CRYPTO, Info) << "loading of openssl complete: " << getVersion();
     return true;
+}
+
+/// The old context stays: objects that the child has inherited refer to it.
+void OpenSSL::renewLibraryContext() const {
+    const LockedScope scope(initMutex());
+    const std::uint32_t forkCount = SynchronizationClient::getForkCount();
+    if (m_contextForkCount == forkCount) {
+        return;
+    }
+    if (isVersion3() && !Loader(const_cast<OpenSSL&>(*this)).renewLibraryContext()) {
+        throwInitError();
+    }
+    m_contextForkCount.store(forkCount, std::memory_order_release);
 }
 
 void OpenSSL::uninitialize() noexcept {

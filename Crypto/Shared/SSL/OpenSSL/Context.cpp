@@ -93,7 +93,8 @@ Context::Context(Configuration& configuration, ContextType type, zemtc::allocato
 }
 
 void Context::initialize() {
-    m_api.requireLoaded().ERR_clear_error();
+    const Api::ChildScope scope(m_api.requireLoaded());
+    m_api.ERR_clear_error();
     createSelfSignedCertificateIfWanted();
     Provider::Owned<SSL_CTX> handle = newHandle();
     if (!setStores(handle.get()) || !setProtocol(handle.get())) {
@@ -255,7 +256,9 @@ bool Context::setTrustStore(SSL_CTX* handle, bool isNamed) {
     if (m_api.SSL_CTX_load_verify_locations(handle, path, nullptr) == 0) {
         return false;
     }
-    m_api.SSL_CTX_set_client_CA_list(handle, m_api.SSL_load_client_CA_file(path));
+    m_api.SSL_CTX_set_client_CA_list(
+        handle, m_api.isVersion3() ? m_api.SSL_load_client_CA_file_ex(path, m_api.getLibraryContext(), nullptr)
+                                   : m_api.SSL_load_client_CA_file(path));
     m_api.ERR_clear_error();
     return true;
 }

@@ -43,7 +43,8 @@ Engine::Engine(Context& context, Type type, zemtc::allocator& allocator)
 // ---- Set-up
 
 bool Engine::initialize() {
-    Api::BIOWrapper inbound = m_api.requireLoaded().createWriteBIO();
+    const Api::ChildScope scope(m_api.requireLoaded());
+    Api::BIOWrapper inbound = m_api.createWriteBIO();
     Api::BIOWrapper outbound = m_api.createWriteBIO();
     m_connection.reset(m_api.SSL_new(static_cast<SSL_CTX*>(m_context->getHandle())));
     if (!m_connection) {
@@ -112,6 +113,7 @@ Engine::Result Engine::evaluate(const void* input, std::size_t inputLength, cons
     output = nullptr;
     outputLength = 0;
     m_status = Result::NotHandshaking;  // unless the step works
+    const Api::ChildScope scope(m_api);
     m_api.ERR_clear_error();
     if (input != nullptr && !m_api.writeAll(m_inbound, input, inputLength)) {
         return m_status;
@@ -229,6 +231,7 @@ Engine::Result Engine::encrypt(const void* input, std::size_t inputLength, const
 
 Engine::Result Engine::decrypt(const void* input, std::size_t inputLength, const void*& output,
                                std::size_t& outputLength) {
+    const Api::ChildScope scope(m_api);
     const ContextType type = m_context->getContextType();
     DIAGNOSE_TRACE(TRACE_CRYPTO_SSL_PACKET, Debug)
         << "ENTER Engine::decrypt " << type << ": inputLength=" << inputLength << ", outputLength=" << outputLength;

@@ -42,6 +42,26 @@ void startTracing(const std::string& file) {
     environment->setTraceOptions(options);
 }
 
+// Comes first, so that nothing is loaded yet.
+TEST(Fork, AChildLogsOnThoughItsParentWasSettingUpItsCryptography) {
+    testserver::CheckedServer server(quickServer());
+    const auto logOn = [&] {
+        Corvane::Corvane_Connection* const connection = environment->createConnection();
+        return connection->connect(server.address().c_str(), "", "DEMO", "Secret1") == CORVANE_OK;
+    };
+    std::mt19937 random(1);
+    for (int round = 0; round < 20 && !HasFailure(); ++round) {
+        const std::chrono::microseconds delay(random() % 8000);
+        EXPECT_EQ(endOfChild([&] {
+                      environment.emplace(GetClientRuntime(nullptr, 0));
+                      std::jthread other(logOn);
+                      std::this_thread::sleep_for(delay);
+                      ::_exit(endOfChild([&] { ::_exit(logOn() ? 0 : 2); }));
+                  }),
+                  0);
+    }
+}
+
 TEST(Fork, AWorkersTraceIsWrittenToItsEndAndItsParentsOnlyOnce) {
     const TemporaryDirectory directory;
     testserver::CheckedServer server(quickServer());

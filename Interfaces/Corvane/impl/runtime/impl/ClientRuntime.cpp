@@ -6,6 +6,7 @@
 #include "BasisClient/Execution/Context.hpp"
 #include "BasisClient/Execution/RunOnce.hpp"
 #include "BasisClient/Execution/Thread.hpp"
+#include "BasisClient/System/Environment.hpp"
 #include "BasisClient/System/ProcessInformation.hpp"
 #include "Interfaces/Corvane/Text/CharacterErrors.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
@@ -86,6 +87,7 @@ ClientRuntime::ClientRuntime()
       m_traceManager(*this, clientlib_allocator()),
       m_tracer(clientlib_allocator(), &m_traceManager) {
     ExecutionClient::Context::self();
+    SystemClient::Environment::getExecutable(true);  // its first call takes a lock that a fork could leave behind
     SecureStore::getInstallationIniVirtualHost(m_virtualHostName);
     HostSystem::getEffectiveUserName(m_osUsername);
     m_traceManager.init(m_tracer);  // last, since it may write the header of a trace
