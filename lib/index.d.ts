@@ -374,7 +374,8 @@ export class Statement {
     /**
      * Adds a piece to the value of a parameter; `null` is an empty piece. It is copied at once, so that its buffer can be
      * filled again. The next execution takes the pieces if it is given a `StreamedParameter` in their place. Before the
-     * first piece, such an execution runs nothing on the embedded database.
+     * first piece, such an execution runs nothing on the embedded database, and returns 0: send `null` for an empty
+     * file.
      *
      * An execution uses the pieces up, also when it fails. Pieces stay until the next execution, which stores them even
      * if it is given another value. To give them up, drop the statement.
