@@ -53,7 +53,8 @@ DefinedValuesCheck::DefinedValuesCheck(Session& session, const Tokens& tokens)
     if (!tokens[name - 1].is("TABLE")) {
         return;
     }
-    name += tokens[name + 1].is("NOT") ? 3 : 0;  // IF NOT EXISTS
+    const bool mayExist = tokens[name + 1].is("NOT");
+    name += mayExist ? 3 : 0;  // IF NOT EXISTS
     const int schema = name;
     name += tokens[name + 1].is(".") ? 2 : 0;
     if (!tokens[name + 1].is(tableIsNew_ ? "AS" : "ADD")) {
@@ -65,8 +66,11 @@ DefinedValuesCheck::DefinedValuesCheck(Session& session, const Tokens& tokens)
     } else if (tableIsNew_) {
         table_.insert(0, isTemporary ? "temp." : "main.");
     }
-    if (tableIsNew_ && session.tryToCompile("SELECT 1 FROM " + table_) != nullptr) {
-        table_.clear();  // It stays as it is.
+    if (mayExist) {
+        session.refreshSchema();  // Another session may have dropped it.
+        if (session.tryToCompile("SELECT 1 FROM " + table_) != nullptr) {
+            table_.clear();  // It stays as it is.
+        }
     }
 }
 
