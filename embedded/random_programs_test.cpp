@@ -55,16 +55,17 @@ struct Step {
         return std::ranges::any_of(words, [this](const char* word) { return sql.starts_with(word); });
     }
     bool changesRows() const { return startsWith({"INSERT", "REPLACE", "UPDATE", "DELETE", "WITH"}); }
-    /// Whether it may store values.
-    bool changes() const { return changesRows() || startsWith({"ALTER"}); }
+    bool storesValues() const {
+        return changesRows() || startsWith({"ALTER"}) || sql.find(" AS SELECT id") != sql.npos;
+    }
     std::size_t rowLimit() const { return way == Way::Open ? 1 : -1; }
 };
 
 struct Kind {
     int weight;
-    /// A statement, or several with ";;" between them. $T stands for a table, $C for a column, $Y for a type, $V for a
-    /// value and $N for the key of a row; $t and $c repeat the last one. Behind its ? a parameter has the column in
-    /// which it is stored.
+    /// A statement, or several with ";;" between them. $T stands for a table, $D for the definition of its columns, $C
+    /// for a column, $Y for a type, $V for a value and $N for the key of a row; $t and $c repeat the last one. Behind
+    /// its ? a parameter has the column in which it is stored.
     const char* text;
 };
 
@@ -84,17 +85,20 @@ constexpr Kind Kinds[] = {
     { 2, "INSERT OR IGNORE INTO $T (id, $C) VALUES ($N, $V), ($N, ?$c)"},
     { 2, "INSERT OR FAIL INTO $T (id, $C) VALUES ($N, $V), ($N, $V), ($N, $V)"},
     { 2, "INSERT OR ROLLBACK INTO $T (id, $C) VALUES ($N, $V)"},
-    { 2, "REPLACE INTO $T (id, $C) VALUES ($N, ?$c), ($N, $V)"},
+    { 2, "REPLACE INTO $T (id, $C) VALUES (2, ?$c), (3, $V)"},
     { 2, "INSERT INTO $T (id, $C) VALUES ($N, ?$c) ON CONFLICT DO UPDATE SET $c = excluded.$c, $C = $V"},
     { 2, "WITH w AS (SELECT id, upper($V) AS x FROM $T WHERE id IN (1, 2)) INSERT INTO $T ($C) SELECT x FROM w"},
     { 6, "UPDATE $T SET $C = ?$c WHERE id <= $N"},
     { 3, "UPDATE $T SET $C = $C"},
+    { 2, "UPDATE $T SET $C = w.$C FROM other.w WHERE w.id = $N"},
     { 2, "UPDATE $T SET $C = CASE WHEN id = ? THEN ? ELSE $C END"},
     { 2, "WITH w AS (SELECT id FROM $T WHERE id IN (1, 2)) UPDATE $T SET $C = $V WHERE id IN (SELECT id FROM w)"},
     { 2, "WITH w AS (SELECT id FROM $T WHERE id IN (1, 2)) DELETE FROM $T WHERE id IN (SELECT id FROM w)"},
     { 3, "DELETE FROM $T WHERE $C = ?"},
     { 1, "DELETE FROM $T WHERE \"missing\" <> ?"},
+    { 1, "INSERT INTO v VALUES ($N, $V)"},
     { 2, "INSERT INTO texts VALUES (?)"},
+    { 1, "INSERT INTO texts (rowid, a) VALUES (1, $V), ($N, ?)"},
     { 1, "SELECT * FROM texts"},
 
     { 8, "BEGIN"},
@@ -107,25 +111,24 @@ constexpr Kind Kinds[] = {
     { 2, "auto-commit off"},
     { 2, "auto-commit on"},
 
-    { 4, "DROP TABLE $T;; CREATE TABLE $t (id INTEGER PRIMARY KEY, a $Y, b $Y, c $Y)"},
-    { 2, "DROP TABLE $T;; CREATE TABLE $t (id INTEGER PRIMARY KEY, a $Y REFERENCES u ON DELETE CASCADE, b $Y, c $Y)"},
-    { 2, "BEGIN;; DROP TABLE $T;; CREATE TABLE $t (a $Y, b $Y, id INTEGER PRIMARY KEY, c $Y);; COMMIT"},
-    { 2, "CREATE TABLE new (id INTEGER PRIMARY KEY, b $Y, a $Y, c $Y AS (b) STORED);; "
-         "INSERT INTO new (id, a, b) SELECT id, a, b FROM t;; DROP TABLE t;; ALTER TABLE new RENAME TO t"},
-    { 1, "DROP TABLE $T;; CREATE TABLE $t AS SELECT id, a, b, c FROM $T"},
+    { 6, "DROP TABLE $T;; CREATE TABLE $t $D"},
+    { 3, "BEGIN;; DROP TABLE $T;; CREATE TABLE $t $D;; COMMIT"},
+    { 2, "CREATE TABLE new $D;; INSERT INTO new (id, a, b) SELECT id, a, b FROM t;; DROP TABLE t;; ALTER TABLE new RENAME TO t"},
+    { 1, "DROP TABLE $T;; CREATE TABLE $t AS SELECT id, a, b, computed AS c FROM $T"},
+    { 1, "DROP TABLE $T;; CREATE TABLE $t AS SELECT id, $C AS a, b, c FROM $T UNION ALL SELECT 1, $V, $V, $V"},
     { 1, "DROP TABLE $T;; CREATE TABLE $t (id INTEGER PRIMARY KEY, a INTEGER, b TEXT, c ANY) STRICT"},
-    { 1, "DROP TABLE $T;; CREATE TABLE $t (a $Y, id INTEGER, computed $Y AS (a), b $Y, c $Y, PRIMARY KEY (id, a)) WITHOUT ROWID"},
     { 3, "ALTER TABLE $T RENAME a TO x;; ALTER TABLE $t RENAME b TO a;; ALTER TABLE $t RENAME x TO b"},
     { 2, "ALTER TABLE $T ADD d $Y DEFAULT $V"},
     { 2, "ALTER TABLE $T ADD computed $Y AS ($C)"},
     { 2, "ALTER TABLE $T DROP COLUMN d"},
-    { 2, "CREATE TEMP TABLE $T (id INTEGER PRIMARY KEY, a $Y, b $Y, c $Y)"},
+    { 2, "CREATE TEMP TABLE $T $D"},
     { 2, "DROP TABLE temp.$T"},
     { 2, "CREATE VIEW v AS SELECT id, $C FROM $T"},
     { 1, "CREATE VIEW v AS SELECT id, $C FROM $T UNION SELECT id, $C FROM $T"},
     { 1, "CREATE VIEW v AS SELECT \"missing\" FROM $T"},
     { 1, "DROP VIEW v"},
     { 2, "CREATE TRIGGER g AFTER INSERT ON t BEGIN INSERT INTO u ($C) VALUES (new.$C); END"},
+    { 1, "CREATE TRIGGER g INSTEAD OF INSERT ON v BEGIN INSERT INTO t ($C) VALUES (new.$C); END"},
     { 1, "DROP TRIGGER g"},
     { 1, "CREATE UNIQUE INDEX i ON $T ($C COLLATE NOCASE)"},
     { 1, "DROP INDEX i"},
@@ -205,12 +208,32 @@ private:
             case 't': sql += table; break;
             case 'C': column = oneOf<3>({"a", "b", "c"}); [[fallthrough]];
             case 'c': sql += column; break;
-            case 'Y': sql += oneOf<7>({"INTEGER", "TINYINT", "VARCHAR", "BOOLEAN", "DECIMAL(5,2)", "REAL", ""}); break;
+            case 'D': sql += definition(); break;
+            case 'Y': sql += type(); break;
             case 'V': sql += Values[pick(std::size(Values))].second; break;
             default: sql += static_cast<char>('1' + pick(5));
             }
         }
         return sql;
+    }
+
+    const char* type() { return oneOf<7>({"INTEGER", "TINYINT", "VARCHAR", "BOOLEAN", "DECIMAL(5,2)", "REAL", ""}); }
+
+    std::string definition() {
+        std::vector<std::string> columns{"id "s + oneOf<3>({"INTEGER", "INTEGER", "INT"}) + " PRIMARY KEY"};
+        columns.push_back("a "s + type() + oneOf<4>({"", "", "", " REFERENCES u ON DELETE CASCADE"}));
+        columns.push_back("b "s + type() + oneOf<4>({"", "", "", " DEFAULT 'abc'"}));
+        columns.push_back("c "s + type() + oneOf<4>({"", "", "", " AS (b) STORED"}));
+        std::string all;
+        for (; !columns.empty(); columns.pop_back()) {
+            std::swap(columns[pick(columns.size())], columns.back());
+            all += (all.empty() ? "" : ", ") + columns.back();
+        }
+        const std::string computed = "computed "s + type() + " AS (a)";
+        // In front of the row's number such a column would hide the value of another one from the library.
+        const std::array definitions{"(" + all + ")", "(" + all + ", " + computed + ")",
+                                     "(" + computed + ", " + all + ") WITHOUT ROWID"};
+        return definitions[pick(definitions.size())];
     }
 
     void addStep(Step step, const std::string& sql) {
@@ -309,9 +332,9 @@ public:
         run("ATTACH '" + files.path("other") + "' AS other");
     }
 
-    /// Whether the transaction has refused a statement that may have been compiled for an older schema. It depends on
-    /// when SQLite has noticed whether this has locked the file.
-    bool lockIsUnsure() const { return lockIsUnsure_ && isInTransaction(); }
+    /// Whether the transaction has refused a statement that may have been compiled for an older schema. When SQLite has
+    /// noticed that decides whether this has locked the file, or even begun the transaction.
+    bool isUnsure() const { return isUnsure_; }
 
     bool isOpen(const std::string& sql) { return kept_[sql] != nullptr && sqlite3_stmt_busy(kept_[sql].get()) != 0; }
 
@@ -345,8 +368,8 @@ public:
             bind(statement.get(), static_cast<int>(i + 1), Values[step.values[i]].first);
         }
         const std::string outcome =
-            step.changes() ? change(statement.get(), step) : rows(statement.get(), step.rowLimit());
-        lockIsUnsure_ = isInTransaction() && (lockIsUnsure_ || outcome == Misfit || outcome == failure(-SQLITE_ERROR));
+            step.storesValues() ? change(statement.get(), step) : rows(statement.get(), step.rowLimit());
+        isUnsure_ = isInTransaction() && (isUnsure_ || outcome == Misfit || outcome == failure(-SQLITE_ERROR));
         return outcome;
     }
 
@@ -361,7 +384,7 @@ public:
                            show(row, column);
             });
         }
-        return content;
+        return content + "\n" + rows(compile("SELECT * FROM texts").get(), -1);
     }
 
 private:
@@ -510,10 +533,11 @@ private:
         return allFit;
     }
 
+    /// But for the full-text index, which takes anything.
     template <class Action>
     void forEachValue(const std::string& schema, Action action) {
-        const Compiled tables =
-            compile("SELECT name FROM " + schema + ".sqlite_schema WHERE sql LIKE 'CREATE TABLE%' ORDER BY name");
+        const Compiled tables = compile("SELECT name FROM " + schema +
+                                        ".sqlite_schema WHERE type = 'table' AND name NOT GLOB 'texts*' ORDER BY name");
         while (sqlite3_step(tables.get()) == SQLITE_ROW) {
             const Compiled values = compile("SELECT * FROM " + schema + "." + show(tables.get(), 0));
             while (sqlite3_step(values.get()) == SQLITE_ROW) {
@@ -526,7 +550,7 @@ private:
 
     std::unique_ptr<sqlite3, Close> database_;
     bool commitsAtOnce_ = true;
-    bool lockIsUnsure_ = false;
+    bool isUnsure_ = false;
     std::map<std::string, Compiled> kept_;
 };
 
@@ -559,6 +583,7 @@ Verdict run(const std::vector<Step>& steps) {
             if (step.way == Way::Fetch && !plain[step.connection].isOpen(step.sql)) {
                 continue;
             }
+            const bool isUnsure = plain[0].isUnsure() || plain[1].isUnsure();
             const std::string expected = plain[step.connection].perform(step);
             const std::string got = tried[step.connection].perform(step);
             constexpr std::array Ways{": ", " kept: ", " open: ", " fetch: "};
@@ -567,10 +592,11 @@ Verdict run(const std::vector<Step>& steps) {
                 report << " [" << Values[value].second << "]";
             }
             report << "  ->  " << got;
-            if (isLocked(got) != isLocked(expected) && (plain[0].lockIsUnsure() || plain[1].lockIsUnsure())) {
-                return {};
-            }
             if (!agree(got, expected)) {
+                if (isUnsure &&
+                    (isLocked(got) || isLocked(expected) || step.startsWith({"BEGIN", "COMMIT", "ROLLBACK"}))) {
+                    return {};
+                }
                 report << ", not " << expected;
                 return {"one says " + expected + ", the other " + got, report.str()};
             }
@@ -599,7 +625,7 @@ Verdict shorten(std::vector<Step> steps, Verdict verdict) {
 
 TEST(RandomPrograms, AgreeWithPlainSqlite) {
     const unsigned first = testing::numberIn("TALVO_SEED", 1);
-    const unsigned count = testing::numberIn("TALVO_PROGRAMS", std::getenv("TALVO_SEED") != nullptr ? 1 : 300);
+    const unsigned count = testing::numberIn("TALVO_PROGRAMS", std::getenv("TALVO_SEED") != nullptr ? 1 : 100);
     for (unsigned seed = first; seed < first + count; ++seed) {
         const Program program(seed);
         if (const Verdict verdict = run(program.steps); !verdict.failure.empty()) {

@@ -63,7 +63,6 @@ private:
 
     Attempt connectToLocation();
     Attempt leaveUnreachableLocation();
-    void stepOn();
     Attempt failWithTimeout();
     void passTurnOn();
     void mark(Location& server);
