@@ -423,6 +423,17 @@ TEST_F(TransactionsTest, CommitStatementFailsWhereCommitWould) {
     EXPECT_EQ(stored(), "0");
 }
 
+TEST_F(TransactionsTest, ABatchMayCommitWhatItHasBegunAfterALoss) {
+    run("INSERT INTO T VALUES (1)");
+    server.once(MessageType::ExecuteDirect, failsWith({133, "deadlock"}), rollsBack());
+    EXPECT_EQ(run("INSERT INTO T VALUES (2)"), CORVANE_NOT_OK);
+    statement->addBatch("INSERT INTO T VALUES (3)");
+    statement->addBatch("COMMIT");
+    EXPECT_EQ(statement->executeBatch(), CORVANE_OK) << errorOf(statement);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(stored(), "1");
+}
+
 TEST_F(TransactionsTest, CommitWithoutWritesSurvivesAReconnect) {
     server.once(MessageType::Commit, closesBefore());
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);

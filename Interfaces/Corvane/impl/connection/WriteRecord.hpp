@@ -86,6 +86,9 @@ public:
     /// The transaction has ended as the application wanted.
     void onEnded() noexcept {
         m_stake = m_answeredFor = Stake::Nothing;
+        if (m_hasRun) {
+            forgetLoss();  // a batch of texts may itself commit what it has begun
+        }
         onCommitDone();
     }
     /// A commit has succeeded, with a reply or without: whatever comes next reads anew.
