@@ -2,6 +2,8 @@
 // be touched outside them; a refusal has an error, and a text that is reported whole lies within the buffer.
 //
 //     type, host type, flags (2), precision, scale (2), buffer length, shape (2), start position, then the value
+//
+// From 138 on, the host type is that of an encrypted column.
 #include <vector>
 
 #include "Interfaces/Corvane/Conversion/DataConversion.hpp"
@@ -23,7 +25,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         return 0;
     }
     const auto flag = [data](unsigned bit) { return (data[2 + bit / 8] >> bit % 8 & 1U) != 0; };
-    const ColumnInfo column{static_cast<std::int8_t>(data[4]), data[5] | data[6] << 8};
+    const ColumnInfo column{
+        .length = static_cast<std::int8_t>(data[4]), .fraction = data[5] | data[6] << 8, .encrypted = data[1] >= 138};
     const ConversionOptions options{.terminate = flag(0),
                                     .chopBlanks = flag(1),
                                     .startPosition = static_cast<std::int8_t>(data[10]),

@@ -334,6 +334,24 @@ TEST_F(DistributionTest, FallsBackToTheSameVolumeWhateverHasFailedOnTheConnectio
     EXPECT_THAT(errorOf(connection), StartsWith("-10101"));
 }
 
+TEST_F(DistributionTest, AsksTheNextServerForAReplicaWhenThatOfTheFirstIsDown) {
+    system.editTopology([](std::vector<Node>& nodes) {
+        nodes[1].role = ReplicaRole::Source;
+        nodes[3].role = ReplicaRole::Replica;
+        nodes[3].id = {2, 0, 1};
+    });
+    system[0].always(MessageType::Authenticate, redirectsTo(system[2].host(), system[2].port()));
+    system[1].always(MessageType::Authenticate, redirectsTo(system[3].host(), system[3].port()));
+    system[2].stop();
+    Corvane::Corvane_ConnectProperties properties;
+    properties.setProperty("replicationRole", "REPLICA");
+    const std::string servers = system[0].address() + ';' + system[1].address();
+    EXPECT_EQ(connection->connect(servers.c_str(), "", "DEMO", "Secret1", Corvane_StringEncodingType::UTF8, properties),
+              CORVANE_OK)
+        << errorOf(connection);
+    EXPECT_EQ(system[3].journal().logons(), 1U);
+}
+
 TEST_F(DistributionTest, GoesToAReplicaAndFallsBackToItsSource) {
     system.editTopology([](std::vector<Node>& nodes) {
         nodes[1].role = ReplicaRole::Source;

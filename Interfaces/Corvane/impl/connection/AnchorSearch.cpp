@@ -309,7 +309,7 @@ AnchorSearch::Attempt AnchorSearch::connectToLocation() {
                "Connection::connect(), doConnection " << (m_hasWarnings ? "failed with warning" : "succeeded"));
 
     if (!isSuitable(*m_session->getLocation())) {
-        ++m_position;
+        stepOn();
         return Attempt::GoOn;
     }
     m_session->setCommunicationTimeout(m_settings.communicationTimeout);
@@ -334,9 +334,16 @@ AnchorSearch::Attempt AnchorSearch::leaveUnreachableLocation() {
         m_properties.put("disableCloudRedirect", "true");
         m_locations[m_position] = std::exchange(m_preferredLocation, {});
     } else {
-        ++m_position;
+        stepOn();
     }
     return Attempt::GoOn;
+}
+
+void AnchorSearch::stepOn() {
+    ++m_position;
+    if (m_logon.redirectionType == RedirectionTypeEnum::SMVRREPLICA) {
+        m_logon.forgetRedirect();  // the next server may know another replica
+    }
 }
 
 AnchorSearch::Attempt AnchorSearch::failWithTimeout() {
@@ -354,7 +361,7 @@ void AnchorSearch::passTurnOn() {
         return;
     }
     Location& server = *m_listed[*m_triedPosition];
-    if (m_timeLeftAtFirst < m_watch.limit / 2) {
+    if (*m_triedPosition > 0 && m_timeLeftAtFirst < m_watch.limit / 2) {
         unmark(server);
         return;
     }

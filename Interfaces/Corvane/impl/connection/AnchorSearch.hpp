@@ -63,6 +63,7 @@ private:
 
     Attempt connectToLocation();
     Attempt leaveUnreachableLocation();
+    void stepOn();
     Attempt failWithTimeout();
     void passTurnOn();
     void mark(Location& server);

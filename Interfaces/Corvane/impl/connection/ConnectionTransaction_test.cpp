@@ -276,6 +276,22 @@ TEST_F(TransactionsTest, AFatalErrorCostsTheTransactionButNotTheConnection) {
     EXPECT_EQ(server.query("SELECT group_concat(ID) FROM T"), "3,3");
 }
 
+TEST_F(TransactionsTest, NoCommitSucceedsWhenNobodyKnowsHowTheTransactionHasEnded) {
+    const Action spoils = withField<std::int16_t>(at::segmentCount, 0);
+    for (const MessageType end : {MessageType::Commit, MessageType::Rollback}) {
+        run("INSERT INTO T VALUES (1)");
+        if (end == MessageType::Commit) {
+            server.once(end, failsWith({131, "timeout"}), rollsBack(), spoils);
+        } else {
+            server.once(end, spoils);
+        }
+        EXPECT_EQ(end == MessageType::Commit ? connection->commit() : connection->rollback(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10905 "));
+        EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        EXPECT_EQ(connection->rollback(), CORVANE_OK) << errorOf(connection);
+    }
+}
+
 TEST_F(TransactionsTest, ARefusedRollbackGivesNothingUp) {
     run("INSERT INTO T VALUES (1)");
     server.once(MessageType::ExecuteDirect, failsWith({139, "fatal", ErrorLevel::Fatal}));

@@ -49,6 +49,11 @@ struct LogonData : LogonMarks {
         methodType = Authentication::MethodType::None;
         firstHost.clear();
         firstPort = 0;
+        forgetRedirect();
+    }
+
+    /// The next server is asked for a redirect again.
+    void forgetRedirect() noexcept {
         redirectionType = RedirectionType::NONE;
         redirectHost.clear();
         redirectPort = 0;

@@ -100,9 +100,7 @@ Corvane_Retcode Reconnection::connectUntilBudgetIsSpent(std::int32_t& id) {
 
     LogonData& logon = m_connection.m_logon;
     for (;;) {
-        logon.redirectionType = RedirectionType::NONE;
-        logon.redirectHost.clear();
-        logon.redirectPort = 0;
+        logon.forgetRedirect();
         const bool hadCookie = logon.sessionCookie.isPresent;
         const Corvane_Retcode result =
             m_connection.connect(m_hosts.buffer(), static_cast<long long>(m_hosts.byteLength()), nullptr, 0, nullptr, 0,

@@ -108,10 +108,11 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
 }
 
 /// For a reply that can't be read: its request may have switched the user, or have begun to write, which a commit must
-/// not lose unnoticed. Writes that are known of are worth more than that certainty.
+/// not lose unnoticed. Writes that are known of are worth more than that certainty, unless the request was to end them.
 void ReplyProcessing::giveUpUnseenChanges() {
-    if (!m_connection.transaction().isWriteTransaction() &&
-        !m_flags.has(ExecutionFlags::PREPARE | ExecutionFlags::SELECT_QUERY)) {
+    if (m_flags.has(ExecutionFlags::COMMIT | ExecutionFlags::ROLLBACK) ||
+        (!m_connection.transaction().isWriteTransaction() &&
+         !m_flags.has(ExecutionFlags::PREPARE | ExecutionFlags::SELECT_QUERY))) {
         m_session.setSendRecvFailed(true);
     }
 }

@@ -81,7 +81,7 @@ struct Runtime::AuthenticateData {
     Authentication::MethodType methodType = Authentication::MethodType::None;  ///< The server's choice.
     std::uint32_t remainingTimeout = 0;                                        ///< 0 also without a limit.
     Error error;
-    bool serverFailed = false;  ///< That is why: it was silent or gone, or its reply was none. Or memory has run out.
+    bool serverFailed = false;  ///< It was silent or gone, or has answered nonsense. Also for lack of memory.
     Authentication::Client::Manager::Initiator initiator;
     const void* evaluationOutput = nullptr;  ///< The next logon message; it lies in the initiator.
     std::size_t evaluationOutputLength = 0;
