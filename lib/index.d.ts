@@ -301,7 +301,7 @@ export class Connection {
     /** How many rows `exec` asks of the database library at a time. Default 1. */
     setRowSetSize(rows: number): void;
 
-    /** Closes all idle sessions of the implicit pool. Its result is their number. */
+    /** Closes all idle sessions of the implicit pool, which keep their files open. Its result is their number. */
     clearPool(): number;
     clearPool(callback: Callback<number>): void;
     /** The idle sessions of the implicit pool: all, or those of one connection text. */
@@ -474,7 +474,7 @@ export class ConnectionPool {
     setProperties(properties: PoolProperties | string): void;
     /** The limits, as `name=value;name=value`. */
     getProperties(): string;
-    /** Closes the idle connections. Its result is their number. */
+    /** Closes the idle connections, which keep their file open. Its result is their number. */
     clear(): number;
     clear(callback: Callback<number>): void;
     /** The idle connections. */
