@@ -350,18 +350,18 @@ TEST_F(SharedFile, WhatIsStoredFitsTheTypesThatAnotherSessionHasChanged) {
     const Prepared given(writer, "INSERT INTO t (n) VALUES (?)");
     const Prepared returning(writer, "INSERT INTO t (n) VALUES (?) RETURNING n");
     const Prepared compared(writer, "SELECT count(*) FROM t WHERE n = ?");
-    for (const bool inTransaction : {false, true}) {
+    for (const std::string begin : {"", "BEGIN", "BEGIN IMMEDIATE"}) {
         const auto run = [&](const Prepared& stmt, const std::vector<Argument>& values) {
-            if (inTransaction) {
-                writer.must("BEGIN");
+            if (!begin.empty()) {
+                writer.must(begin);
             }
             const std::string result = stmt.run(values);
-            if (inTransaction) {
+            if (!begin.empty()) {
                 writer.must("COMMIT");
             }
             return result;
         };
-        declare("n VARCHAR(9)");
+        declare("n");
         EXPECT_EQ(run(given, {"007"}), "");
         EXPECT_EQ(run(constant, {}), "");
         EXPECT_EQ(run(compared, {"abc"}), "1");

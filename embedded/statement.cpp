@@ -320,9 +320,10 @@ void Statement::change() {
 
 /// Whether whatever the statement stores will fit, and nobody can change that any more. At each savepoint a full-text
 /// index writes out what it has gathered, which makes it several times slower.
-bool Statement::needsNoSavepoint() const {
-    return checkedTables_.empty() && batchSize_ == 1 && !returnsRows() && provenRecompilations_ != nothingProven() &&
-           session_.schemaVersion().isLocked(session_.database());
+bool Statement::needsNoSavepoint() {
+    SchemaVersion& version = session_.schemaVersion();
+    return checkedTables_.empty() && batchSize_ == 1 && !returnsRows() && version.isLocked(session_.database()) &&
+           version.metBy(session_, firstStep()) == provenVersion_;  // The lock may have come after a change.
 }
 
 /// Whether SQLite has undone what violated a constraint, but for the rows that `OR FAIL` keeps. To undo it once more

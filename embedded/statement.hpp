@@ -69,7 +69,7 @@ private:
     void call();
     void define();
     void change();
-    bool needsNoSavepoint() const;
+    bool needsNoSavepoint();
     bool isUndone(const Error& violation, bool nested) const;
     std::int64_t write();
     std::int64_t writeBatch(StoredValuesCheck& check);
