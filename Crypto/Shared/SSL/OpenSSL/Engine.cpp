@@ -40,6 +40,13 @@ Engine::Engine(Context& context, Type type, zemtc::allocator& allocator)
       m_plaintext(allocator),
       m_records(allocator) {}
 
+Engine::~Engine() {
+    Provider::withoutExceptions([this] {
+        const Api::ChildScope scope(m_api);
+        m_connection.reset();
+    });
+}
+
 // ---- Set-up
 
 bool Engine::initialize() {

@@ -12,6 +12,7 @@ namespace Crypto::SSL::OpenSSL {
 class Engine final : public SSL::Engine {
 public:
     Engine(Context& context, Type type, zemtc::allocator& allocator);
+    ~Engine() override;
 
     /// Makes the connection. Returns false, after a trace line, when that fails.
     bool initialize();
