@@ -231,7 +231,7 @@ export class Connection {
 
     /**
      * Opens the session, with these properties, which replace all that were given before (also `databaseName`), or with
-     * those given before.
+     * those given before. Until it has succeeded, all other calls fail: begin them in its callback.
      */
     connect: {
         (callback: Callback): void;
