@@ -843,7 +843,8 @@ class Corvane_UpdatableRowSet;
 /// another thread uses the connection.
 ///
 /// When a pooled connection is closed or replaced, the handles of its statements and result sets stay, but every call
-/// on them fails with -10760, the error that otherwise says that memory has run out.
+/// on them fails with -10760, the error that otherwise says that memory has run out. So does a result's next call after
+/// its statement has run again.
 class CORVANE_API Corvane_ConnectionItem {
 public:
     Corvane_ConnectionItem(const Corvane_ConnectionItem&) = delete;
