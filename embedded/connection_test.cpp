@@ -337,6 +337,10 @@ TEST_F(SharedFile, AStatementThatHasRunMeetsTheNewSchema) {
         changer->must("CREATE TABLE t (n VARCHAR(3))");
         EXPECT_EQ(insert.run({"a"}), "");
         EXPECT_EQ(insert.run({"long"}), failure(TooLong));
+        changer->must("CREATE TRIGGER g AFTER INSERT ON t BEGIN INSERT INTO missing VALUES (1); END");
+        EXPECT_EQ(writer.run("SELECT n FROM t"), "a");
+        changer->must("DROP TRIGGER g");
+        EXPECT_EQ(insert.run({"a"}), "");
     }
 }
 
