@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -376,22 +377,31 @@ dqapi_connection* ConnectionPool::createBrandNewConnection(ErrorInfo& error) con
 
 // Taking back
 
+/// The place of the connection becomes free in any case. Without memory to keep its session, that is closed.
 void ConnectionPool::returnConnection(dqapi_connection* handle, const Credentials& credentials, bool keep) {
     evictTimeoutPooledConnections();
-    dqapi_connection* overflow = nullptr;
+    Resources returned;
+    dqapi_connection* surplus = nullptr;
+    if (keep) {
+        try {
+            returned.push_back({handle, TimePoint::clock::now(), credentials});
+        } catch (const std::bad_alloc&) {
+            surplus = handle;
+        }
+    }
     {
         const ScopedLock lock(_pool_mutex);
-        if (keep) {
-            _pooled.push_back({handle, TimePoint::clock::now(), credentials});
+        if (!returned.empty()) {
+            _pooled.splice(_pooled.end(), returned);
             if (_properties.poolCapacity > 0 && std::ssize(_pooled) > _properties.poolCapacity) {
-                overflow = _pooled.front().handle;
+                surplus = _pooled.front().handle;
                 _pooled.pop_front();
             }
         }
         --_in_use_count;
     }
-    if (overflow != nullptr) {
-        closeSession(overflow);
+    if (surplus != nullptr) {
+        closeSession(surplus);
     }
     wakeOneWaiter();
 }

@@ -1,6 +1,7 @@
 // How a connection comes by its session, and what becomes of the session afterwards.
 
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "Interfaces/node/src_napi/connection.hpp"
@@ -279,10 +280,13 @@ void Connection::disposeOfSession(dqapi_connection* handle, ErrorInfo& error) {
     }
 }
 
-bool Connection::park(dqapi_connection* handle) {
+/// False when the pool has no room for the session, or there is no memory to keep it.
+bool Connection::park(dqapi_connection* handle) try {
     ConnectionPoolManager& pool = g_conn_pool_manager();
     const std::int32_t limit = g_max_pool_size;
     return (limit <= 0 || pool.getConnectionCount() < limit) && pool.add(_identity, _settings, handle, _connect_time);
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool Connection::clientClean(dqapi_connection* handle, ErrorInfo& error, bool keepsIsolation) const {
