@@ -344,6 +344,18 @@ TEST_F(SharedFile, AStatementThatHasRunMeetsTheNewSchema) {
     }
 }
 
+TEST_F(SharedFile, AStatementThatHasRunMeetsTheNewestOfSeveralSchemas) {
+    const Prepared insert(writer, "INSERT INTO t (n) VALUES (?)");
+    EXPECT_EQ(insert.run({1.0}), "");
+    reader.must("DROP TABLE t");
+    reader.must("CREATE TABLE t (a, n INTEGER AS (a))");  // No value can go into this column.
+    writer.must("CREATE TABLE u (a)");                    // Now it knows.
+    reader.must("DROP TABLE t");
+    reader.must("CREATE TABLE t (n INTEGER)");
+    EXPECT_EQ(insert.run({2.0}), "");
+    EXPECT_EQ(committed(), "2");
+}
+
 /// A change that this session makes without the other's knowledge meets whatever that one has prepared or found out.
 TEST_F(SharedFile, WhatIsStoredFitsTheTypesThatAnotherSessionHasChanged) {
     const auto declare = [&](const std::string& columns) {

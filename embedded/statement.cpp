@@ -186,7 +186,8 @@ bool Statement::isDescribedBy(const Program& program) const {
            std::ranges::equal(program.checkedTables, checkedTables_, equal);
 }
 
-/// Describes it for the schema that the session knows now. Returns whether the types have changed.
+/// Describes it for the schema that the session knows now, or for a newer one if it fails with that. Returns whether
+/// the types have changed.
 bool Statement::lookUpTypes() {
     Program current = compileForCurrentSchema(session_, sql_.c_str());
     provenVersion_ = current.schemaVersion;
