@@ -1,6 +1,7 @@
 // The library, its sessions and their error state, threads and the test aids.
 
 #include <atomic>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -469,6 +470,27 @@ TEST_F(SharedFile, AMistakeInATextWaitsForNoLock) {
     EXPECT_EQ(committed(), "");
     writer.must("BEGIN EXCLUSIVE");
     EXPECT_EQ(vexel_prepare(reader, "SELEC n FROM t"), nullptr);
+}
+
+TEST_F(SharedFile, AQueryThatHasEndedWaitsForNoLock) {
+    writer.must("INSERT INTO t VALUES (1)");
+    EXPECT_EQ(reader.run("PRAGMA busy_timeout = 3600000"), "3600000");
+    std::future<std::string> locked;
+    const Client other(text);
+    EXPECT_EQ(other.run("PRAGMA busy_timeout = 0"), "0");
+    const Prepared look(other, "SELECT n FROM t");
+    std::function<void()> lock = [&] {  // It waits for the query that runs, but lets no other one begin.
+        locked = std::async(std::launch::async, [&] { return writer.run("BEGIN EXCLUSIVE"); });
+        testing::yieldUntil([&] { return look.run() == failure(Busy); });
+    };
+    const auto call = [](dqapi_stmt*, const char*, std::int32_t, const char*, void* function) {
+        (*static_cast<std::function<void()>*>(function))();
+    };
+    vexel_register_message_callback(reader, call, &lock);
+    const Prepared query(reader, "SELECT n FROM t WHERE n = ? AND print_line('a') = 'b'");
+    writer.must("ALTER TABLE t ADD more INTEGER");
+    EXPECT_EQ(query.run({1.0}), "");
+    EXPECT_EQ(locked.get(), "");
 }
 
 TEST_F(SharedFile, ConcurrentCancelEndsTheWaitForALock) {

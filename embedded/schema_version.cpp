@@ -48,8 +48,9 @@ std::int64_t SchemaVersion::metBy(Session& session, sqlite3_stmt* statement) {
         if (hasLocked(database, schema.c_str())) {
             session.complete(query.get());
         } else if (!hasLocks) {
-            // To look now would lock the file for as long as those others do. Then, or if it can't look, it says that
-            // there is a change: to be wrong this way costs only time.
+            // To look now would lock the file for as long as those others do. Then, or if it can't look at once, it
+            // says that there is a change: to be wrong this way costs only time.
+            const Session::Impatience scope(session, {});
             changes_ += !othersHaveLocks && sqlite3_step(query.get()) == SQLITE_DONE ? 0 : 1;
             sqlite3_reset(query.get());
         }
