@@ -117,6 +117,7 @@ constexpr Kind Kinds[] = {
     { 1, "DROP TABLE $T;; CREATE TABLE $t AS SELECT id, a, b, computed AS c FROM $T"},
     { 1, "DROP TABLE $T;; CREATE TABLE $t AS SELECT id, $C AS a, b, c FROM $T UNION ALL SELECT 1, $V, $V, $V"},
     { 1, "DROP TABLE $T;; CREATE TABLE $t (id INTEGER PRIMARY KEY, a INTEGER, b TEXT, c ANY) STRICT"},
+    { 2, "DROP TABLE $T;; CREATE TABLE $t (id, a, b, c)"},
     { 3, "ALTER TABLE $T RENAME a TO x;; ALTER TABLE $t RENAME b TO a;; ALTER TABLE $t RENAME x TO b"},
     { 2, "ALTER TABLE $T ADD d $Y DEFAULT $V"},
     { 2, "ALTER TABLE $T ADD computed $Y AS ($C)"},
