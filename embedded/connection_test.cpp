@@ -411,6 +411,17 @@ TEST_F(SharedFile, AChangeThatOnlySqliteHasNoticedIsFollowedToo) {
     EXPECT_EQ(remove.run(), failure(NotConvertible));
 }
 
+TEST_F(SharedFile, AQueryDeliversTheColumnsThatAnotherSessionHasMadeWhateverTheyHold) {
+    reader.must("INSERT INTO t VALUES (7)");
+    EXPECT_EQ(committed(), "7");
+    writer.must("ALTER TABLE t ADD computed INTEGER AS ('x' || n)");
+    EXPECT_EQ(reader.run("SELECT computed FROM t"), "x7");
+    writer.must("DROP TABLE t");
+    writer.must("CREATE TABLE t (n INTEGER AS ('x' || m), m INTEGER, more INTEGER)");
+    writer.must("INSERT INTO t (m) VALUES (7)");
+    EXPECT_EQ(reader.run("SELECT more, n FROM t"), "NULL,x7");
+}
+
 TEST_F(SharedFile, ATableThatAnotherSessionHasDroppedIsMadeAndCheckedAnew) {
     writer.must("INSERT INTO t VALUES (1)");
     for (const char* sql : {"CREATE TABLE u AS SELECT n FROM t UNION SELECT 'a'",

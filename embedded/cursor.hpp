@@ -98,7 +98,10 @@ private:
 
     Session& session_;
     sqlite3_stmt* query_ = nullptr;
-    int compilation_ = 0;  ///< How often SQLite had compiled `query_` anew when the columns were described.
+    // When the columns were described:
+    int compilation_ = 0;  ///< How often SQLite had compiled `query_` anew.
+    std::int64_t schemaVersion_ = 0;
+    bool hasMetSchema_ = false;  ///< Whether that has been compared with the file since, while it was locked.
     std::vector<Column> columns_;
     std::vector<Cell> cells_;
     std::optional<KeptRows> kept_;
