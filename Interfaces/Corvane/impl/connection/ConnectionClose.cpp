@@ -55,6 +55,7 @@ Corvane_Retcode Connection::close(const CloseSwitches& switches) {
     const Corvane_Retcode result = concludeClose(
         switches, m_poolID != 0 && switches.byApplication ? closeForPool(switches) : closeSessions(switches));
     if (!succeeded(result) && !isClosed()) {
+        m_settings.dropsSuppressed = false;  // the application may go on
         return call.returns(result);
     }
     m_server.disconnectTime.setToNow();
@@ -86,14 +87,14 @@ Corvane_Retcode Connection::closeWithoutServer(const CloseSwitches& switches) {
 
 Corvane_Retcode Connection::closeSessions(const CloseSwitches& switches) {
     Corvane_Retcode result = CORVANE_OK;
-    if (switches.skipServerRequests || m_settings.dropsSuppressed || m_execution.isExecuting()) {
+    if (switches.skipServerRequests || m_settings.closeWasRefused || m_execution.isExecuting()) {
         result = closeWithoutServer(switches);
     } else {
         result = endLastTransaction(switches.commit, m_settings.disconnectRollback);
         if (!succeeded(result) && switches.commit && !hadNothingToCommit(*this)) {
-            m_settings.dropsSuppressed = false;  // or the next close would take the commit for done
             return CORVANE_NOT_OK;
         }
+        m_settings.closeWasRefused = true;  // unless it goes on to its end
         if (!succeeded(result) && !isConnectionDown(m_diag.errors)) {
             return CORVANE_NOT_OK;
         }

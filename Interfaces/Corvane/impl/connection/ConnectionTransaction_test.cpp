@@ -326,6 +326,20 @@ TEST_F(TransactionsTest, AConnectionThatGoesOnAfterARefusedCloseStillReconnects)
     EXPECT_EQ(run("INSERT INTO T VALUES (3)"), CORVANE_OK) << errorOf(statement);
     EXPECT_EQ(connection->close(), CORVANE_OK) << errorOf(connection);
     EXPECT_EQ(sent(MessageType::Rollback), 2U);
+
+    const std::function<Corvane_Retcode()> calls[] = {
+        [&] { return connection->commit(); },
+        [&] { return connection->rollback(); },
+        [&] { return connection->setTransactionIsolation(2); },
+        [&] { return prepared->prepare("SELECT 1"); },
+    };
+    for (const auto& call : calls) {
+        SCOPED_TRACE(&call - calls);
+        ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);
+        server.once(MessageType::Rollback, failsWith({2, "refused"}), takesLeave());
+        EXPECT_EQ(connection->close(), CORVANE_NOT_OK);
+        EXPECT_TRUE(call() == CORVANE_OK || call() == CORVANE_OK) << errorOf(connection);
+    }
 }
 
 TEST_F(TransactionsTest, ASnapshotThatIsLostUnseenFailsTheNextStatementButNoCommit) {

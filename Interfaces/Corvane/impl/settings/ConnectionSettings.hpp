@@ -137,7 +137,8 @@ struct TransientSettings {
     char cloudVersionText[MAX_VERSION_TEXT_LENGTH + 1] = {};
 
     // Set by the running connection.
-    bool dropsSuppressed = false;  ///< A close has begun its work on the server.
+    bool dropsSuppressed = false;  ///< A close is at work on the server.
+    bool closeWasRefused = false;  ///< By the server, and no statement has run since. The next close doesn't ask it.
     bool topologyIgnoredForReason = false;
     bool forceRerouteScope = false;
     bool setIsolationScope = false;

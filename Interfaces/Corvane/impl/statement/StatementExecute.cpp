@@ -149,7 +149,7 @@ bool Statement::checkForLostWrites() {
     if (isInternal()) {
         return true;  // only the application's own tell it
     }
-    connection().settings().dropsSuppressed = false;  // it goes on, also after a close that was refused
+    connection().settings().closeWasRefused = false;  // the next close has a transaction to end
     return connection().checkForLostWrites(m_diag);
 }
 
