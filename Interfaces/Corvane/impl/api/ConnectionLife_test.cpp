@@ -258,6 +258,18 @@ public:
         }
     }
 
+    void insertAndCommit(int) {
+        const int number = newWrite();
+        m_statement->addBatch(("INSERT #" + std::to_string(number)).c_str());
+        m_statement->addBatch("COMMIT");
+        const Corvane_Retcode result = m_statement->executeBatch();
+        const std::int32_t* const statuses = m_statement->getRowStatus();
+        takeSessions();
+        m_mustNotCommit = m_mustNotCommit && (statuses == nullptr || statuses[0] <= 0);
+        heedCommit(result, m_statement);
+        m_ledger.expect(number, succeeded(result) ? Expected::There : Expected::Unknown);
+    }
+
     void insertRows(int count) {
         if (prepare(m_insert)) {
             writeRows(m_insert, count);
@@ -467,6 +479,7 @@ public:
     void refuse(int request) { m_world.arm(request, failsWith(REFUSED)); }
     void rollBack(int request) { m_world.arm(request, failsWith(ROLLED_BACK), rollsBack()); }
     void failFatally(int request) { m_world.arm(request, failsWith(FATAL)); }
+    void spoilReply(int request) { m_world.arm(request, withField<std::int16_t>(at::segmentCount, 0)); }
     void delay(int request) { m_world.arm(request, sendsHeartbeats(1, std::chrono::milliseconds(1))); }
 
 private:
@@ -477,7 +490,7 @@ private:
         std::vector<std::int32_t> writes = {};  ///< That are bound.
     };
 
-    enum class Told { Success, Failure, RolledBack, Lost };
+    enum class Told { Success, Failure, Nonsense, RolledBack, Lost };
 
     Told note(Corvane_Retcode result, Item* item) {
         if (succeeded(result) || result == CORVANE_NO_DATA_FOUND || result == CORVANE_NEED_DATA) {
@@ -488,16 +501,18 @@ private:
         m_world.note(text.substr(0, text.find(" {")));
         bool isLost = false;
         bool isRolledBack = false;
+        bool isNonsense = false;
         Corvane::Corvane_ErrorHndl& error = item->error();
         for (bool more = error; more; more = error.nextError() == CORVANE_OK) {  // the first needn't be the cause
             const int code = error.getErrorCode();
             isLost = isLost || code == -10807 || code == -10806;
+            isNonsense = isNonsense || code == -10905;
             isRolledBack = isRolledBack || (code > 0 && std::strstr(error.getErrorText(), "rolled back") != nullptr);
         }
         if (isLost || isRolledBack) {
             m_ledger.settleDoubts(Expected::Unknown);
         }
-        return isLost ? Told::Lost : isRolledBack ? Told::RolledBack : Told::Failure;
+        return isLost ? Told::Lost : isRolledBack ? Told::RolledBack : isNonsense ? Told::Nonsense : Told::Failure;
     }
 
     void endTransaction(Expected expected) {
@@ -585,6 +600,11 @@ private:
         case Told::RolledBack:
             m_mustNotCommit = m_mustNotCommit || hadWrites;
             endTransaction(Expected::Gone);
+            break;
+        case Told::Nonsense:  // the server may have committed, and the session is given up
+            m_mustNotCommit = m_mustNotCommit || hadWrites;
+            m_ledger.settleDoubts(Expected::Unknown);
+            endTransaction(Expected::Unknown);
             break;
         case Told::Failure: break;
         }
@@ -684,6 +704,7 @@ constexpr Kind KINDS[] = {
     {"insert", 10, 0, &Actor::insert},
     {"update", 3, 0, &Actor::update},
     {"batch of texts", 3, 3, &Actor::insertBatch},
+    {"insert and COMMIT in a batch", 3, 0, &Actor::insertAndCommit},
     {"insert rows", 10, 5, &Actor::insertRows},
     {"insert texts", 3, 5, &Actor::insertTexts},
     {"begin a BLOB", 3, 0, &Actor::beginPieces},
@@ -714,6 +735,7 @@ constexpr Kind KINDS[] = {
     {"FAULT refuse request", 3, 5, &Actor::refuse, true},
     {"FAULT refuse and roll back request", 3, 5, &Actor::rollBack, true},
     {"FAULT fatal error for request", 2, 5, &Actor::failFatally, true},
+    {"FAULT spoil the reply of request", 2, 5, &Actor::spoilReply, true},
     {"FAULT delay request", 1, 5, &Actor::delay, true},
 };
 

@@ -277,17 +277,18 @@ TEST_F(TransactionsTest, AFatalErrorCostsTheTransactionButNotTheConnection) {
 }
 
 TEST_F(TransactionsTest, NoCommitSucceedsWhenNobodyKnowsHowTheTransactionHasEnded) {
-    const Action spoils = withField<std::int16_t>(at::segmentCount, 0);
-    for (const MessageType end : {MessageType::Commit, MessageType::Rollback}) {
+    const std::pair<MessageType, std::function<Corvane_Retcode()>> calls[] = {
+        {MessageType::Commit, [&] { return connection->commit(); }},
+        {MessageType::Rollback, [&] { return connection->rollback(); }},
+        {MessageType::ExecuteDirect, [&] { return run("COMMIT"); }},
+        {MessageType::Prepare, [&] { return prepared->prepare("SELECT 1"); }},
+    };
+    for (const auto& [request, call] : calls) {
         run("INSERT INTO T VALUES (1)");
-        if (end == MessageType::Commit) {
-            server.once(end, failsWith({131, "timeout"}), rollsBack(), spoils);
-        } else {
-            server.once(end, spoils);
-        }
-        EXPECT_EQ(end == MessageType::Commit ? connection->commit() : connection->rollback(), CORVANE_NOT_OK);
-        EXPECT_THAT(errorOf(connection), StartsWith("-10905 "));
+        server.once(request, failsWith({131, "timeout"}), rollsBack(), withField<std::int16_t>(at::segmentCount, 0));
+        EXPECT_EQ(call(), CORVANE_NOT_OK);
         EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+        EXPECT_THAT(errorOf(connection), StartsWith("-10807 "));
         EXPECT_EQ(connection->rollback(), CORVANE_OK) << errorOf(connection);
     }
 }

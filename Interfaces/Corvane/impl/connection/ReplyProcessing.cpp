@@ -69,7 +69,7 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     m_connection.dropDeferredStatements();  // before the errors are read: a drop clears those of the connection
     if (!reply.validate(m_connection.getTracer())) {
         m_diagnostics.errors.setRuntimeError(m_connection, ErrorCode::InvalidReplyPacket);
-        giveUpUnseenChanges();
+        m_session.setSendRecvFailed(true);  // it may have written, ended the transaction or switched the user
         return call.returns(CORVANE_NOT_OK);
     }
     const ReplySegment segment(reply.view().GetFirstSegment(), &m_connection);
@@ -105,16 +105,6 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
             m_session, segment.FindPart(PartKindEnum::STATEMENT_CONTEXT), m_flags, m_diagnostics);
     }
     return call.returns(result == CORVANE_OK && isErrorSegment ? judgeErrors(segment) : result);
-}
-
-/// For a reply that can't be read: its request may have switched the user, or have begun to write, which a commit must
-/// not lose unnoticed. Writes that are known of are worth more than that certainty, unless the request was to end them.
-void ReplyProcessing::giveUpUnseenChanges() {
-    if (m_flags.has(ExecutionFlags::COMMIT | ExecutionFlags::ROLLBACK) ||
-        (!m_connection.transaction().isWriteTransaction() &&
-         !m_flags.has(ExecutionFlags::PREPARE | ExecutionFlags::SELECT_QUERY))) {
-        m_session.setSendRecvFailed(true);
-    }
 }
 
 void ReplyProcessing::noteWorkingRoute() {

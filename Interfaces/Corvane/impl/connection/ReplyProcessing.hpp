@@ -24,7 +24,6 @@ public:
 
 private:
     void noteWorkingRoute();
-    void giveUpUnseenChanges();
     Corvane_Retcode followSession(const ReplySegment& segment);
     Corvane_Retcode undoUserSwitch();
     void followUserSwitch(const ReplySegment& segment);
