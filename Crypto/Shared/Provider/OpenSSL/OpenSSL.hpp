@@ -82,7 +82,7 @@ public:
     bool isVersion3() const noexcept { return m_level == Level::V3; }
     /// Keeps our configuration and providers apart from those of other users of the library; null below 3.x. A forked
     /// child gets another one, since threads that exist only in its parent may have left locks of the first one behind.
-    OSSL_LIB_CTX* getLibraryContext() const {
+    OSSL_LIB_CTX* getLibraryContext() const noexcept {
         if (m_contextForkCount.load(std::memory_order_acquire) != SynchronizationClient::getForkCount()) [[unlikely]] {
             renewLibraryContext();
         }
@@ -92,9 +92,9 @@ public:
     /// some locks of the default context whatever context it is given, and those too may be left behind.
     class ChildScope {
     public:
-        explicit ChildScope(const OpenSSL& api)
+        explicit ChildScope(const OpenSSL& api) noexcept
             : m_api(api),
-              m_former(api.isVersion3() && SynchronizationClient::getForkCount() != 0
+              m_former(SynchronizationClient::getForkCount() != 0 && api.isLoaded() && api.isVersion3()
                            ? api.OSSL_LIB_CTX_set0_default(api.getLibraryContext())
                            : nullptr) {}
         ChildScope(const ChildScope&) = delete;
@@ -199,7 +199,7 @@ private:
 
     bool supportsEdwardsCurve(const char* keyType) const;
     bool canFetchDigest(HashType type) const;
-    void renewLibraryContext() const;
+    void renewLibraryContext() const noexcept;
     void uninitialize() noexcept;
 
     zemtc::allocator& m_allocator;

@@ -177,19 +177,24 @@ public:
         return m_api.m_level >= Level::V1_1_0 || installLocks();
     }
 
-    /// Makes the context anew, as `run` has made it.
-    bool renewLibraryContext() {
+    /// Makes the context anew, as `run` has made it. If that fails, as after a `chroot`, the old one stays in use.
+    void renewLibraryContext() noexcept {
+        OSSL_LIB_CTX* const context = m_api.m_libraryContext;
         OSSL_PROVIDER* const fips = m_api.m_fipsProvider;
-        if (!createLibraryContext()) {
-            return false;
-        }
-        OSSL_LIB_CTX* const former = m_api.OSSL_LIB_CTX_set0_default(m_api.m_libraryContext);  // as in a `ChildScope`
-        const bool isReady = loadConfigFile() && (fips == nullptr || loadFipsProvider());
+        OSSL_PROVIDER* const base = m_api.m_baseProvider;
+        OSSL_LIB_CTX* const former = m_api.OSSL_LIB_CTX_set0_default(nullptr);  // only asks
+        bool isReady = false;
+        withoutExceptions([&] {
+            createLibraryContext();
+            m_api.OSSL_LIB_CTX_set0_default(m_api.m_libraryContext);  // as in a `ChildScope`
+            isReady = loadConfigFile() && (fips == nullptr || loadFipsProvider());
+        });
         m_api.OSSL_LIB_CTX_set0_default(former);
         if (!isReady) {
-            m_api.m_fipsProvider = fips;  // the next try must not go without
+            m_api.m_libraryContext = context;
+            m_api.m_fipsProvider = fips;
+            m_api.m_baseProvider = base;
         }
-        return isReady;
     }
 
 private:
@@ -470,15 +475,15 @@ bool OpenSSL::load(bool fips, const char* fileName) {
     return true;
 }
 
-/// The old context stays: objects that the child has inherited refer to it.
-void OpenSSL::renewLibraryContext() const {
+/// The old context is not freed: objects that the child has inherited refer to it.
+void OpenSSL::renewLibraryContext() const noexcept {
     const LockedScope scope(initMutex());
     const std::uint32_t forkCount = SynchronizationClient::getForkCount();
     if (m_contextForkCount == forkCount) {
         return;
     }
-    if (isVersion3() && !Loader(const_cast<OpenSSL&>(*this)).renewLibraryContext()) {
-        throwInitError();
+    if (isLoaded() && isVersion3()) {
+        Loader(const_cast<OpenSSL&>(*this)).renewLibraryContext();
     }
     m_contextForkCount.store(forkCount, std::memory_order_release);
 }

@@ -11,6 +11,7 @@
 #include "testing/certificates.hpp"
 #include "testing/expect_error.hpp"
 #include "testing/hex.hpp"
+#include "testing/process_end.hpp"
 #include "testing/run_command.hpp"
 #include "testing/temporary_directory.hpp"
 
@@ -327,6 +328,24 @@ TEST_F(OpenSSLTest, SaysWhyThereIsNoLibrary) {
     }
     const char* const files[] = {"libmissing.so", "libssl.so.3"};
     EXPECT_TRUE(api.tryLoad(files) && without.initialize());
+}
+
+TEST_F(OpenSSLTest, AForkedChildGetsAContextOfItsOwnOrKeepsTheOneThatItsParentHad) {
+    const OpenSSL& api = OpenSSL::getInstance();
+    OSSL_LIB_CTX* const inherited = api.getLibraryContext();
+    if (!api.isVersion3()) {
+        GTEST_SKIP() << "older libraries have no contexts";
+    }
+    const std::string broken = directory.write("broken", "openssl_conf = none\n");
+    for (const char* const file : {"", broken.c_str()}) {
+        const testing::ProcessEnd end = testing::runInChildProcess([&] {
+            SynchronizationClient::noteFork();
+            ::setenv("OPENSSL_CONF", file, 1);
+            const bool isInherited = api.getLibraryContext() == inherited;
+            ::_exit(api.getDigest(HashType::SHA256) && isInherited == (*file != '\0') ? 0 : 1);
+        });
+        EXPECT_EQ(end.signal + end.exitCode, 0) << file << end.output;
+    }
 }
 
 /// Libraries that the machine doesn't have: a stand-in with a chosen version, whose functions all return 0.

@@ -92,6 +92,12 @@ Context::Context(Configuration& configuration, ContextType type, zemtc::allocato
                                                           allocator, 0);
 }
 
+Context::~Context() {
+    const Api::ChildScope scope(m_api);
+    m_keyLogWriter.reset();
+    m_handle.reset();
+}
+
 void Context::initialize() {
     const Api::ChildScope scope(m_api.requireLoaded());
     m_api.ERR_clear_error();

@@ -13,6 +13,7 @@ public:
     /// Throws `zemtc::runtime_error` for the system PKI.
     Context(Configuration& configuration, ContextType type, zemtc::allocator& allocator,
             const Provider::OpenSSL& api = Provider::OpenSSL::getInstance());
+    ~Context() override;
 
     void initialize() override;
     /// Throws `ErrorSSLCreateEngine` rather than return null.

@@ -41,10 +41,8 @@ Engine::Engine(Context& context, Type type, zemtc::allocator& allocator)
       m_records(allocator) {}
 
 Engine::~Engine() {
-    Provider::withoutExceptions([this] {
-        const Api::ChildScope scope(m_api);
-        m_connection.reset();
-    });
+    const Api::ChildScope scope(m_api);
+    m_connection.reset();
 }
 
 // ---- Set-up
