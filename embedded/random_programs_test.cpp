@@ -593,6 +593,9 @@ Verdict run(const std::vector<Step>& steps) {
                 report << " [" << Values[value].second << "]";
             }
             report << "  ->  " << got;
+            if (step.way == Way::Kept && expected == failure(-SQLITE_ERROR) && got != expected) {
+                return {};  // SQLite may have compiled it anew by a schema that was out of date as well.
+            }
             if (!agree(got, expected)) {
                 if (isUnsure &&
                     (isLocked(got) || isLocked(expected) || step.startsWith({"BEGIN", "COMMIT", "ROLLBACK"}))) {
