@@ -114,8 +114,10 @@ TEST_F(HandlesTest, EarlierResultSetsStayUsableUntilTheNextExecution) {
 TEST_F(HandlesTest, AResultWhoseStatementRunsAgainEndsWithAnError) {
     const Result numbers = {.columns = {{"N", TypeCode::Int}}, .rows = {{1}, {2}}};
     server.define("CALL P()", {.functionCode = FunctionCode::CallWithResult, .results = {numbers, numbers, numbers}});
-    for (const std::vector<std::string>& inner :
-         {std::vector<std::string>{"UPDATE T SET NAME = 'x'"}, {"SELECT 7"}, {"SELECT 7", "CALL P()", "SELECT 8"}}) {
+    for (const std::vector<std::string>& inner : {std::vector<std::string>{"UPDATE T SET NAME = 'x'"},
+                                                  {"SELECT 7"},
+                                                  {"SELECT 7", "CALL P()", "SELECT 8"},
+                                                  std::vector<std::string>(52, "SELECT 9")}) {
         ASSERT_EQ(run("CALL P()"), CORVANE_OK);
         std::vector<Corvane_ResultSet*> outer = {statement->getResultSet()};
         while (statement->getMoreResults(Corvane_Statement::KEEP_CURRENT_RESULT) == CORVANE_OK) {

@@ -109,7 +109,9 @@ private:
     template <class Storage>
     void retire(zemtc::auto_ptr<Storage>& storage) noexcept;
 
-    std::array<zemtc::auto_ptr<Corvane_ConnectionItemStorage>, 8> m_retired;  ///< A ring of handles that have ended.
+    /// A ring of handles that have ended, about 100 bytes each. There is room for more results than a program usually
+    /// reads between two rows of another: in the memory of a handle that is still used, a new one would pass for it.
+    std::array<zemtc::auto_ptr<Corvane_ConnectionItemStorage>, 64> m_retired;
     std::size_t m_nextRetired = 0;
 };
 
