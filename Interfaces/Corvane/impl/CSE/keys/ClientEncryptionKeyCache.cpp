@@ -22,7 +22,6 @@ using Half = KeyGenerator::PEMEncodedKeyEnum;
 class OpenKeyStore {
 public:
     OpenKeyStore(KeyStore& store, const KeyStoreUser& user) : m_store(store) {
-        store.Close();  // in a forked child, another thread of its parent may have left it open
         store.SetFilename(user.fileName.isNull() ? nullptr : user.fileName.buffer());
         m_status = store.Open(user.password.buffer(), /*create=*/true);
     }
@@ -90,11 +89,23 @@ ClientEncryptionKeyCache::FileKeys& ClientEncryptionKeyCache::rememberPassword(c
     return *keys;
 }
 
+/// In a forked child, a thread that exists only in its parent may have left the key store half open. Closing it could
+/// then close another file, which has got the number of the store's.
+void ClientEncryptionKeyCache::abandonStoreOfParent() {
+    if (m_forkCount != SynchronizationClient::getForkCount()) {
+        zemtc::auto_ptr<KeyStore> own = CreateKeyStore();
+        m_keystore.swap(own);
+        static_cast<void>(own.release());
+        m_forkCount = SynchronizationClient::getForkCount();
+    }
+}
+
 template <class Operation>
 bool ClientEncryptionKeyCache::withKeyStore(const char* method, const KeyStoreUser& user, const Operation& operation) {
     const TracedCall call(streamerOf(user.item), method);
     const LockedScope scope(m_instanceLock);
     return succeeded(call.returns(guarded(user.item, user.item.error(), [&] {
+        abandonStoreOfParent();
         const OpenKeyStore open(*m_keystore, user);
         return defaultKSErrorHandler(open.status(), user.item, "Opening of the Keystore failed.") &&
                        operation(rememberPassword(user))

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string_view>
 
+#include "BasisClient/Synchronization/ForkedChild.hpp"
 #include "BasisClient/Synchronization/Mutex.hpp"
 #include "Interfaces/Corvane/Text/EncodedString.hpp"
 #include "Interfaces/Corvane/impl/CSE/ciphers/Cipher.hpp"
@@ -92,6 +93,7 @@ private:
     bool withKeyStore(const char* method, const KeyStoreUser& user, const Operation& operation);
 
     // These need the lock.
+    void abandonStoreOfParent();
     FileKeys* findFile(const EncodedString& fileName) noexcept;
     /// Returns null unless the user's password is the remembered one.
     FileKeys* findKeys(const KeyStoreUser& user) noexcept;
@@ -102,7 +104,8 @@ private:
                          const char* after) const;
 
     SynchronizationClient::Mutex m_instanceLock{"ClientEncryptionKeyCache", zemtc::quenda_component(7)};
-    const zemtc::auto_ptr<KeyStore> m_keystore;
+    zemtc::auto_ptr<KeyStore> m_keystore;
+    std::uint32_t m_forkCount = SynchronizationClient::getForkCount();  ///< Of the process that has made the key store.
     zemtc::list<FileKeys> m_files;
 };
 
