@@ -21,8 +21,8 @@ archive_one_file() {
 
 # With those of Debian's options that a program can notice.
 build_sqlite_for_windows() {
-    local definitions=(-DSQLITE_{ENABLE_{COLUMN_METADATA,MATH_FUNCTIONS,PREUPDATE_HOOK,STMTVTAB,UNLOCK_NOTIFY},LIKE_DOESNT_MATCH_BLOBS,USE_URI}
-        -DSQLITE_MAX_VARIABLE_NUMBER=250000)
+    local definitions=(-DSQLITE_ENABLE_{COLUMN_METADATA,FTS5,MATH_FUNCTIONS,PREUPDATE_HOOK,STMTVTAB,UNLOCK_NOTIFY}
+        -DSQLITE_{LIKE_DOESNT_MATCH_BLOBS,USE_URI,MAX_VARIABLE_NUMBER=250000})
     mkdir amalgamation && cd amalgamation && ../configure --disable-tcl && make sqlite3.c &&
         archive_one_file sqlite3.c sqlite3.h "$1"
 }
@@ -82,7 +82,7 @@ set_up_windows() {
     cached double-conversion-windows "double-conversion for Windows" \
         with_source double-conversion build_double_conversion_for_windows
     cached lz4-windows "LZ4 for Windows" with_source lz4 archive_one_file lib/lz4.c lib/lz4.h
-    cached sqlite3-windows "SQLite for Windows (once, about a minute)" with_source sqlite3 build_sqlite_for_windows
+    cached sqlite3-fts-windows "SQLite for Windows (once, about a minute)" with_source sqlite3 build_sqlite_for_windows
     cached poco-windows "static Poco libraries for Windows (once, about two minutes)" build_poco_for_windows
     cached openssl-windows "OpenSSL for the Windows tests (once, about two minutes)" \
         with_source openssl build_openssl_for_windows
