@@ -6,7 +6,6 @@
 
 #include "embedded/huge_pages.hpp"
 #include "embedded/sql/ascii.hpp"
-#include "embedded/value.hpp"
 
 namespace embedded {
 namespace {
@@ -199,8 +198,8 @@ Compiled Session::tryToCompile(const std::string& sql) {
     const bool hadTransaction = inTransaction();
     sqlite3_stmt* statement = nullptr;
     const int result = sqlite3_prepare_v2(database_.get(), sql.c_str(), -1, &statement, nullptr);
-    if (hadTransaction && !inTransaction()) {
-        throw explain(result);  // To read the schema, it lacked memory.
+    if (result == SQLITE_NOMEM || (hadTransaction && !inTransaction())) {
+        throw explain(result);  // When it lacks memory to read the schema, SQLite also rolls back.
     }
     return Compiled(statement);
 }

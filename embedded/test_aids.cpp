@@ -217,6 +217,7 @@ std::optional<Program> TestAids::compileCall(const Tokens& tokens) const {
     program.functionCode = FunctionCode::Call;
     program.steps.push_back(session_->compile(body));
     program.parameters = {{nameOf(input), DIRECTION_INPUT, type, true}, {nameOf(output), DIRECTION_OUTPUT, type, true}};
+    program.schemaVersion = session_->schemaVersion().known();
     return program;
 }
 

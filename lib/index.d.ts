@@ -378,7 +378,7 @@ export class Statement {
      * file.
      *
      * An execution uses the pieces up, also when it fails. Pieces stay until the next execution, which stores them even
-     * if it is given another value. To give them up, drop the statement.
+     * if it is given another value; only `execBatch` discards them. To give them up, drop the statement.
      */
     sendParameterData(index: number, piece: ArrayBufferView | null, callback?: Callback): void;
 

@@ -102,7 +102,8 @@ std::string Token::name() const {
     return name;
 }
 
-std::string inQuotes(std::string_view text, char quote) {
+std::string inQuotes(std::string_view text) {
+    constexpr char quote = '"';
     std::string result(1, quote);
     for (const char c : text) {
         result.append(c == quote ? 2 : 1, c);

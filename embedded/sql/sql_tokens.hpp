@@ -30,8 +30,8 @@ struct Token {
     std::string name() const;
 };
 
-/// Returns the text as SQL writes a name, or with `'` a literal.
-std::string inQuotes(std::string_view text, char quote = '"');
+/// Returns the text as SQL writes a name.
+std::string inQuotes(std::string_view text);
 
 /// An SQL text without its white space and comments, and without semicolons in front, split by SQLite's rules for
 /// quotes. It may be malformed.
