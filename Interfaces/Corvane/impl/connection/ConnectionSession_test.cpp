@@ -139,9 +139,7 @@ TEST_F(SessionTest, RequestThatWasBuiltEarlierLeavesWithTheNewestSequence) {
 }
 
 TEST_F(SessionTest, ReleasedStatementsAndCursorsLeaveNothingOnTheServer) {
-    server.execute(
-        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 100) "
-        "SELECT I FROM N");
+    server.execute(kCreateMany);
     for (const char* lazyDrops : {"0", "50"}) {
         ASSERT_EQ(connect({{"maxLazyDroppedStatements", lazyDrops}}), CORVANE_OK);
         std::vector<Corvane_PreparedStatement*> statements(120);

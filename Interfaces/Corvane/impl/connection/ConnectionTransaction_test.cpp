@@ -16,9 +16,8 @@ protected:
     using ApiFixture::ApiFixture;
 
     void SetUp() override {
-        server.execute(
-            "CREATE TABLE T (ID INTEGER); CREATE TABLE MANY AS WITH RECURSIVE N(I) AS "
-            "(SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I FROM N");
+        server.execute("CREATE TABLE T (ID INTEGER)");
+        server.execute(kCreateMany);
         ASSERT_EQ(connect(), CORVANE_OK) << errorOf(connection);
     }
 

@@ -170,9 +170,7 @@ TEST_F(TwoServersTest, ASessionThatRefusesToRollBackIsGivenUpWithItsWrites) {
 TEST_F(TwoServersTest, StoredRowsThatAreLostWithTheCloseOfACursorAreReported) {
     constexpr const char* MANY = "SELECT I FROM MANY";
     start(0, /*autoCommit=*/true);
-    system->execute(
-        "CREATE TABLE MANY AS WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 400) SELECT I "
-        "FROM N");
+    system->execute(kCreateMany);
     system->always(When::sql(MessageType::Prepare, MANY), addsPart(tableLocation({{2}})));
     Corvane::Corvane_PreparedStatement* const query = connection->createPreparedStatement();
     ASSERT_EQ(query->prepare(MANY), CORVANE_OK);
