@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "embedded/session.hpp"
+#include "embedded/sql/query_plan.hpp"
 #include "embedded/value.hpp"
 
 namespace embedded {
@@ -36,9 +37,7 @@ bool combinesQueries(Session& session, std::string_view query) {
     constexpr int Detail = 3;
     const Compiled plan = session.tryToCompile("EXPLAIN QUERY PLAN " + std::string(query));
     while (plan != nullptr && session.step(plan.get())) {
-        const std::string_view detail = readColumn(plan.get(), Detail).bytes;
-        if (detail == "COMPOUND QUERY" || detail.starts_with("MERGE (") || detail == "RECURSIVE STEP" ||
-            detail.ends_with(" CONSTANT ROWS")) {
+        if (isOfSeveralQueries(readColumn(plan.get(), Detail).bytes)) {
             return true;
         }
     }

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "embedded/compiled.hpp"
+#include "embedded/sql/compiled.hpp"
 
 namespace embedded {
 

@@ -15,11 +15,11 @@
 #include <vector>
 
 #include "Interfaces/node/dqapi/dqapi.h"
-#include "embedded/compiled.hpp"
 #include "embedded/connect_text.hpp"
 #include "embedded/error.hpp"
 #include "embedded/extended_precision.hpp"
 #include "embedded/schema_version.hpp"
+#include "embedded/sql/compiled.hpp"
 #include "embedded/sql/parameter_columns.hpp"
 #include "embedded/stored_tables.hpp"
 #include "embedded/test_aids.hpp"
