@@ -72,7 +72,7 @@ export interface TypeInfo {
     nativeTypeName: string;
     precision: number;
     scale: number;
-    /** Characters of a text, else bytes; 0 when unknown. */
+    /** Characters of a text, else bytes; 0 when unknown. Dates and times can be longer. */
     maxSize: number;
 }
 
