@@ -91,12 +91,15 @@ void Session::open() {
     const std::vector<Property> properties = std::exchange(properties_, {});
 
     [[maybe_unused]] static const bool isConfigured = configureMemory();
+    const std::string fileName = plainFileName(valueOf(properties, "DATABASENAME"));
     sqlite3* handle = nullptr;
-    const int result = sqlite3_open_v2(plainFileName(valueOf(properties, "DATABASENAME")).c_str(), &handle,
+    const int result = sqlite3_open_v2(fileName.c_str(), &handle,
                                        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
     std::unique_ptr<sqlite3, Close> database(handle);
     if (result != SQLITE_OK) {
-        throw sqliteError(handle, result);
+        Error error = sqliteError(handle, result);
+        error.text += ": " + fileName;
+        throw error;
     }
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_progress_handler(handle, StepsBetweenChecks, onProgress, this);
