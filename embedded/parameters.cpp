@@ -155,6 +155,9 @@ Value Parameters::inputValue(std::size_t index, std::size_t row) {
     State& state = states_[index];
     // Pieces have no type of their own; both conversions make a blob of a text where the column is binary.
     const Value value = state.pieces ? Value::ofText(state.pieces->bytes()) : readRecord(state.record.value(), row);
+    if (!parameter.hasType) {
+        return value;
+    }
     return parameter.storedIn.empty() ? convertForComparison(value, parameter.type)
                                       : convertForColumn(value, parameter.type, state.scratch);
 }

@@ -359,6 +359,11 @@ Value convertForComparison(const Value& value, const SqlType& type) {
     if (type.native == NATIVE_BOOLEAN) {
         return withoutBooleanWords(value);
     }
+    if (type.data == A_STRING && value.kind == Kind::Real && std::fabs(value.real) < Int64Limit &&
+        std::trunc(value.real) == value.real) {
+        // A long key, which JavaScript gives as a double. SQLite would compare a text of its first 15 digits.
+        return Value::ofInteger(static_cast<std::int64_t>(value.real));
+    }
     return type.data == A_BINARY && value.kind == Kind::Text ? Value::ofBlob(value.bytes) : value;
 }
 

@@ -121,6 +121,17 @@ test('a text column takes a Buffer that holds text, and no other', (t) => {
     assert.deepEqual(rowsOf(connection, 'SELECT * FROM users'), [['Zoë', null]]);
 });
 
+test('a number beyond 2^53 finds the text that it was stored as', (t) => {
+    const connection = connect(t);
+    const key = 2 ** 60;
+    connection.exec('CREATE TABLE users (external VARCHAR(20), name TEXT)');
+    connection.exec('INSERT INTO users VALUES (?, ?)', [key, key]);
+    for (const condition of ['external = ?', 'name IN (?)']) {
+        assert.deepEqual(rowsOf(connection, `SELECT external FROM users WHERE ${condition}`, [key]), [[`${2n ** 60n}`]]);
+    }
+    assert.deepEqual(rowsOf(connection, 'SELECT typeof(?)', [key]), [['real']]);
+});
+
 test('whatever a column holds can be read, with the widths of SQLite', (t) => {
     const connection = connect(t);
     connection.setRowSetSize(3);
