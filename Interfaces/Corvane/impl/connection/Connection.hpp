@@ -753,6 +753,11 @@ private:
     /// `reset`, also when memory runs out: a commit must not go to the sessions that are left. `isSilent` says that the
     /// application needs not notice.
     void giveUpSessions(std::int32_t failedConnectionID, bool isSilent);
+    /// The same for a failure whose `errors`, which stay, needn't say that earlier writes are gone.
+    void giveUpTransaction(std::int32_t failedConnectionID, Error& errors);
+    /// For a session that has got a request, and whose answer can't be read: it may have written, ended the transaction
+    /// or switched the user. No commit may store what has failed there, also not by way of another session.
+    void giveUpUnanswered(PhysicalConnection& session, Error& errors);
     void recordCommunicationError(const Runtime::Error& error) noexcept;
     void traceCommunicationError(const char* where);
     void forceDistribTraceOnCommError(const char* where, const char* why);

@@ -212,6 +212,22 @@ void Connection::giveUpSessions(std::int32_t failedConnectionID, bool isSilent) 
     }
 }
 
+void Connection::giveUpTransaction(std::int32_t failedConnectionID, Error& errors) {
+    const KeptDiagnostics kept(errors);
+    m_writes.onSessionsLost(WriteRecord::Knowledge::Untold);
+    giveUpSessions(failedConnectionID, /*isSilent=*/false);
+}
+
+void Connection::giveUpUnanswered(PhysicalConnection& session, Error& errors) {
+    session.setSendRecvFailed(true);
+    const std::int32_t id = session.getClientConnectionID();
+    const bool mayHaveWritten =
+        m_transaction.isWriteTransactionParticipant(id) || m_transaction.isWriteTransactionCandidate(id);
+    if (m_transaction.isDistributed() && mayHaveWritten && !m_settings.dropsSuppressed) {
+        giveUpTransaction(id, errors);
+    }
+}
+
 bool Connection::canReconnect() const noexcept {
     return m_settings.reconnect && m_server.anchor.isValid && !isReconnectInProgress();
 }

@@ -250,7 +250,7 @@ bool Exchange::receiveAnswer() {
         try {
             kind = Reattach(m_connection, m_diagnostics).maybeDoReattach(*m_session, m_received);
         } catch (...) {
-            m_session->setSendRecvFailed(true);  // or the next request would get the answer to this one
+            m_connection.giveUpUnanswered(*m_session, m_diagnostics.errors);
             throw;
         }
         if (kind == Reattach::Reply::Answer) {
