@@ -119,11 +119,14 @@ TEST_F(RequestTest, WithoutMemoryForTheReplyTheClientStillKnowsOfTheWrite) {
         const std::size_t before = executions();
         server.once(MessageType::ExecuteDirect, addsPart({PartKind::SessionVariable, 1, longText + longText}));
         runtime.allocator.failAt(n);
-        run(INSERT);
+        const bool hasSucceeded = run(INSERT) == CORVANE_OK;
         runtime.allocator.stopFailing();
         EXPECT_EQ(connection.transaction().isWriteTransaction(), executions() > before) << n;
         server.clearRules();
+        connection.commit();
+        EXPECT_EQ(server.query("SELECT COUNT(*) FROM T"), hasSucceeded ? "1" : "0") << n;
         ASSERT_EQ(connection.rollback(), CORVANE_OK);
+        server.execute("DELETE FROM T");
     }
 }
 

@@ -89,8 +89,12 @@ Corvane_Retcode ReplyProcessing::doProcessReply(ReceivedReply& reply, MessageTyp
     // The transaction is followed also when this fails: writes that nobody knows of could get lost unnoticed.
     const Corvane_Retcode sessionResult =
         guarded(m_connection, m_diagnostics.errors, [&] { return followSession(segment); });
+    TRACE_LINE(m_connection, DISTRIBUTION_DEBUG, m_connection.transaction());
+    const Corvane_Retcode joinResult =
+        m_connection.processImplicitXASession(messageType, m_session, m_diagnostics, segment);
     Corvane_Retcode result = followTransaction(segment, messageType, action, autoCommit);
-    if (sessionResult != CORVANE_OK) [[unlikely]] {
+    if (sessionResult != CORVANE_OK || joinResult != CORVANE_OK) [[unlikely]] {
+        m_connection.giveUpUnanswered(m_session, m_diagnostics.errors);  // the request fails, but may have written
         return call.returns(CORVANE_NOT_OK);
     }
     if (result == CORVANE_OK) {
@@ -180,10 +184,6 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
                                                    TransactionAction action, bool autoCommit) {
     Transaction& transaction = m_connection.transaction();
     const std::int32_t id = m_session.getClientConnectionID();
-    TRACE_LINE(m_connection, DISTRIBUTION_DEBUG, transaction);
-
-    const Corvane_Retcode joinResult =
-        m_connection.processImplicitXASession(messageType, m_session, m_diagnostics, segment);
     ExecutionFlags flags = m_flags;
     if (segment.getFunctionCode() == Protocol::FunctionCodeEnum::COMMIT) {
         flags.add(ExecutionFlags::COMMIT);  // also as a statement of the application's
@@ -212,7 +212,7 @@ Corvane_Retcode ReplyProcessing::followTransaction(const ReplySegment& segment, 
     if (transaction.isWriteTransactionParticipant(id)) {
         transaction.addToLastExecutedWriteTransaction(id);
     }
-    return joinResult;
+    return CORVANE_OK;
 }
 
 /// For a session that waits for the rest of a large object. Under auto-commit, too, only what the reply says has
