@@ -282,10 +282,16 @@ private:
         return true;
     }
 
+    /// Whether the server has since reported another value of the variable, of which the sessions know or are told.
+    bool hasNewerReport(const EncodedString& key) const {
+        const SessionVariableCache::DeltaPtr& reported = m_connection.m_sessionVariableDelta;
+        return reported && reported->contains(zemtc::string(key.buffer(), m_connection.getAllocator()));
+    }
+
     /// Writes either the entries whose value is null, or the others.
     bool writeClientInfo(Part& part, bool nullValues) {
         for (const auto& [key, value] : m_connection.clientInfo()) {
-            if (value.isNull() != nullValues) {
+            if (value.isNull() != nullValues || hasNewerReport(key)) {
                 continue;
             }
             const long long length = lengthOnWire(value);

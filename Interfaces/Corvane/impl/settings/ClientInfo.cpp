@@ -70,6 +70,9 @@ void ClientInfo::applyEntry(const char* key, const char* value, long long length
         setForceRoutedSite(value, length, encoding);
     }
     if (store) {
+        if (m_owner != nullptr) {
+            m_owner->forgetReportedVariable(key);
+        }
         ConnectProperties::setProperty(key, value, length, encoding, true, false);
     }
     if (m_owner != nullptr) {

@@ -20,6 +20,9 @@ public:
     public:
         /// Makes every physical connection send the client info with its next request.
         virtual void signalChangeOfClientInfo() = 0;
+        /// For an entry that is about to be set: what the server has reported of a session variable of that name is
+        /// older. May throw `zemtc::bad_alloc`.
+        virtual void forgetReportedVariable(const char* name) = 0;
         /// Whether the connection's passport handler holds a passport set through the passport interface.
         virtual bool isPassportSet() const = 0;
 

@@ -142,6 +142,7 @@ TEST(DistributionMode, IsReadInAnyCaseAndWrittenInCapitals) {
 
 class ClientInfoTest : public testing::Test, ClientInfo::Owner {
     void signalChangeOfClientInfo() override { ++changes; }
+    void forgetReportedVariable(const char* /*name*/) override {}
     bool isPassportSet() const override { return passportSet; }
 
 protected:

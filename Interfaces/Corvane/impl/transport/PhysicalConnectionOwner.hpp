@@ -48,6 +48,8 @@ public:
     virtual Tracer* tracerForSessions() const = 0;
     /// The user name or the client info has changed, by which the trace is filtered.
     virtual void onTraceIdentityChanged() = 0;
+    /// The client info gets a newer value of this session variable. May throw `zemtc::bad_alloc`.
+    virtual void forgetReportedVariable(const char* name) = 0;
     /// Returns whether a passport has been set through the passport interface.
     virtual bool hasPassport() const = 0;
 

@@ -177,6 +177,12 @@ void PhysicalConnectionSet::signalChangeOfClientInfo() {
     }
 }
 
+void PhysicalConnectionSet::forgetReportedVariable(const char* name) {
+    if (m_owner != nullptr) {
+        m_owner->forgetReportedVariable(name);
+    }
+}
+
 bool PhysicalConnectionSet::isPassportSet() const {
     return m_owner != nullptr && m_owner->hasPassport();
 }

@@ -76,6 +76,7 @@ public:
     /// Make every member send the session context, or the client info, with its next request.
     void signalChangeOfPrimarySession() noexcept;
     void signalChangeOfClientInfo() override;
+    void forgetReportedVariable(const char* name) override;
     bool isPassportSet() const override;
 
     /// Return the bytes that went over the wire, at most 2^64 - 1.
