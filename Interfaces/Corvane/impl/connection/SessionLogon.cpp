@@ -2,6 +2,7 @@
 
 #include "Interfaces/Corvane/impl/connection/Connection.hpp"
 #include "Interfaces/Corvane/impl/connection/packets/ReplySegment.hpp"
+#include "Interfaces/Corvane/impl/transport/LocationManager.hpp"
 #include "protocol/ErrorPart.hpp"
 
 namespace Corvane {
@@ -91,6 +92,9 @@ SessionLogon::Verdict SessionLogon::run(const support::StopWatch& watch) {
     const Verdict verdict = m_data.redirectRequired ? Verdict::Redirect : judgeReply();
     if (verdict != Verdict::Refused) {
         takeOverResults();
+    }
+    if (verdict == Verdict::Session) {  // not before: a server may take sockets and yet hang, or refuse every session
+        m_connection.locationManager().removeUnreachable(m_session.getLocation()->hostPort(), m_connection.getTracer());
     }
     return verdict;
 }
