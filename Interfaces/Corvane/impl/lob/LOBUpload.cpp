@@ -267,7 +267,9 @@ void LOBUpload::giveUp() noexcept {
     m_reply.release();
     std::int32_t connectionID = m_waitingSession;
     Connection& connection = m_statement.connection();
-    if (connectionID != 0 && !connection.settings().autocommit) {
+    // Without a transaction, no commit or rollback of the application's need reach this session.
+    if (connectionID != 0 && !connection.settings().autocommit &&
+        (connection.transaction().isOpen() || connection.writes().isInBranch())) {
         m_waitingSession = 0;
         connection.writes().onLargeObjectsAbandoned(connectionID);
         return;
