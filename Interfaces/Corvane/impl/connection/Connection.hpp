@@ -969,7 +969,9 @@ private:
     bool m_ddlAutocommitOfStatement = true;  ///< As the application's last statement on it has set it.
     bool m_isolationLevelsDiffer = false;    ///< A change of the level has failed after some sessions may have made it.
     SessionVariableCache m_sessionVariableCache{getAllocator()};
-    SessionVariableCache::DeltaPtr m_sessionVariableDelta;  ///< No session's, so it is never emptied.
+    /// No session's, so no request empties it. Holds the variables whose newest value the server has reported: those in
+    /// the client info are older.
+    SessionVariableCache::DeltaPtr m_sessionVariableDelta;
     zemtc::string m_reportedSchema{getAllocator()};  ///< The last one, kept so that a repetition allocates nothing.
     zemtc::shared_ptr<ParseInfoCache> m_parseInfoCache;
     zemtc::vector<StatementID> m_deferredDrops{getAllocator()};  ///< Asked for while a reply was being received.
