@@ -971,9 +971,10 @@ public:
     /// takes part of `size`.
     ///
     /// After `CORVANE_DATA_TRUNC`, another call for the same text, bytes or large object goes on where this one has
-    /// ended, unless another column was read in between: then it starts again. After the end of a text it returns
-    /// `CORVANE_NO_DATA_FOUND`. Of a number, date or time every call reads the beginning: these need room for the whole
-    /// value.
+    /// ended, unless another column was read in between: then it starts again. Any other result ends the value. A
+    /// further call for a text returns `CORVANE_NO_DATA_FOUND`, but `CORVANE_OK` again if the text is empty or NULL, so
+    /// don't wait for the former. Of a number, date or time every call reads the beginning: these need room for the
+    /// whole value.
     ///
     /// Negative columns read facts about the result: -1 the maximum age of a cached view (UINT4), -2 the time of its
     /// refresh (UINT8), -10 the fetch size (INT4), -11 the server's CPU time and -12 its memory usage (INT8).
@@ -1226,8 +1227,8 @@ public:
     Corvane_Retcode execute(unsigned int timeout);
     Corvane_Retcode execute(int timeout);
 
-    /// Reads an output parameter. A text that was read whole gives `CORVANE_NO_DATA_FOUND` the next time. With INT8,
-    /// the index -11 reads the server's CPU time and -12 its memory usage.
+    /// Reads an output parameter, and a long one in pieces, as `Corvane_ResultSet::getObject` does. With INT8, the index
+    /// -11 reads the server's CPU time and -12 its memory usage.
     Corvane_Retcode getObject(int index, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, bool terminate = true);
     /// Returns whether an output parameter was cut. Takes no lock: don't call it while another thread uses the

@@ -189,6 +189,9 @@ TEST_F(Strings, ConvertIntoBuffersAndReportTheFullLength) {
     }
     char buffer[8];
     EXPECT_EQ(in(UCS4, "a").convert(buffer, Ascii, sizeof(buffer), nullptr, true), CORVANE_NOT_OK);
+    long long length = -1;
+    EXPECT_EQ(in(CESU8, "").convert(buffer, UTF8, 1, &length, true), CORVANE_OK);
+    EXPECT_EQ(length, 0);
     char_encoding encoding = Ascii;
     EXPECT_EQ(in(UCS2, "ab").copy(buffer, encoding, 5, nullptr), CORVANE_DATA_TRUNC);
     EXPECT_EQ(toHex(buffer, 5), "00 61 00 00 00");

@@ -70,7 +70,7 @@ void hold(char_encoding encoding, const Bytes& text) {
     const EncodedString string(text.data(), std::ssize(text), encoding, zemtc::allocator::global_allocator());
     require(terminatorSize(encoding) == 4 || EncodedString::compare(string, string) == 0);
     for (const char_encoding to : ENCODINGS) {
-        if (const long long length = string.byteLengthInEncoding(to); length > 0) {
+        if (const long long length = string.byteLengthInEncoding(to); length >= 0) {
             Bytes target(static_cast<std::size_t>(length) + terminatorSize(to));
             require(string.convert(target.data(), to, std::ssize(target), nullptr, true) != CORVANE_DATA_TRUNC);
         }

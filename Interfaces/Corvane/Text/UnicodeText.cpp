@@ -60,7 +60,12 @@ conversion_result convertString(char_encoding targetEncoding, void* target, std:
     }
     if (terminate && targetSize == terminator) {
         terminateString(targetEncoding, target);
-        return target_exhausted;
+        if (sourceLength != 0) {
+            return target_exhausted;
+        }
+        report(targetLength, terminator);
+        report(sourceConsumed, 0);
+        return success;
     }
     std::size_t written = 0;
     std::size_t consumed = 0;

@@ -18,7 +18,8 @@ using enum zemtc::UC::conversion_result;
 /// terminator) and consumed.
 ///
 /// With `terminate` the output is terminated whatever the result. A target smaller than a terminator is a bad
-/// argument; one that holds just the terminator gets it, counts as exhausted and leaves the out lengths alone.
+/// argument. One that holds just the terminator gets it; for any but an empty text it then counts as exhausted, and the
+/// out lengths are left alone.
 conversion_result convertString(char_encoding targetEncoding, void* target, std::size_t targetSize,
                                 std::size_t* targetLength, bool terminate, char_encoding sourceEncoding,
                                 const void* source, std::size_t sourceLength, std::size_t* sourceConsumed) noexcept;

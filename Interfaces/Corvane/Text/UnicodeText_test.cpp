@@ -36,6 +36,7 @@ TEST(ConvertString, KeepsRoomForTheTerminatorAndAlwaysWritesIt) {
         {"61",       UCS2,        true,  success,          4,     1,     "00 61 00 00"},
         {"61",       UCS2,        false, success,          2,     1,     "00 61 EE"},
         {"",         UCS2,        true,  success,          2,     0,     "00 00 EE"},
+        {"",         UCS2,        true,  success,          2,     0,     "00 00"},
         {"61 62",    UCS2,        true,  target_exhausted, 4,     1,     "00 61 00 00 EE"},
         {"61",       UCS2,        true,  target_exhausted, unset, unset, "00 00"},
         {"61",       UCS2,        true,  source_corrupted, 0,     0,     "EE"},
