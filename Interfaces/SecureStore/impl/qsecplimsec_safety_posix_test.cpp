@@ -168,12 +168,14 @@ TEST_F(Safety, TheNewRecordIsOnDiskBeforeTheOldOneIsMarked) {
     EXPECT_THAT(saboteur.log, testing::EndsWith("read write sync mark sync "));
 }
 
-TEST_F(Safety, AReplacementThatFailsChangesNothing) {
+TEST_F(Safety, AReplacementThatFailsChangesNothingAndSaysWhy) {
     const Files start = fill(true);
+    Outcome outcome;
     sabotageEveryCall(
-        start, Fault::FailOnce, [] { return put("A/SECRET", "new", false); },
+        start, Fault::FailOnce, [&] { return outcome = put("A/SECRET", "new", false); },
         [&](int rc) {
             EXPECT_THAT(rc, AnyOf(-3, -6));
+            EXPECT_TRUE(rc == -6 || outcome.text.ends_with(" <-- Input/output error")) << outcome;
             EXPECT_EQ(files(), start);
         });
 }

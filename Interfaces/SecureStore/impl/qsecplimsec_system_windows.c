@@ -68,7 +68,11 @@ FILE* qsecplimsec_openFile(const char* path, bool forUpdate) {
 }
 
 int PLIMSEC_SYSTEM_FLUSH(FILE* stream) {
-    return FlushFileBuffers(handleOf(stream)) ? 0 : -1;
+    if (FlushFileBuffers(handleOf(stream))) {
+        return 0;
+    }
+    errno = GetLastError() == ERROR_DISK_FULL ? ENOSPC : EIO;
+    return -1;
 }
 
 bool qsecplimsec_truncate(FILE* stream, long length) {
