@@ -67,18 +67,27 @@ private:
 };
 
 /// What the program's function throws is an uncaught exception, as with every other callback; the host would drop it.
-void callWaitCallback(Napi::Env env, Napi::Function callback, std::nullptr_t*, void*) {
+void callWaitCallback(Napi::Env env, Napi::Function callback, CallerContext* caller, void*) {
     if (env == nullptr) {  // the environment is ending
         return;
     }
-    napi_call_function(env, env.Undefined(), callback, 0, nullptr, nullptr);
+    const napi_value receiver = env.Undefined();
+    caller->call(callback, {&receiver, 1});
     if (napi_value exception = nullptr; env.IsExceptionPending()) {
         napi_get_and_clear_last_exception(env, &exception);
         napi_fatal_exception(env, exception);
     }
 }
 
-using WaitCallback = Napi::TypedThreadSafeFunction<std::nullptr_t, void, callWaitCallback>;
+using WaitCallback = Napi::TypedThreadSafeFunction<CallerContext, void, callWaitCallback>;
+
+WaitCallback makeWaitCallback(Napi::Env env, const Napi::Function& callback) {
+    const auto freeContext = [](Napi::Env, void*, CallerContext* caller) {
+        const std::unique_ptr<CallerContext> owner(caller);
+    };
+    CallerContext* const caller = std::make_unique<CallerContext>(env).release();
+    return WaitCallback::New(env, callback, "OnWaitCallback", 0, 1, caller, freeContext);
+}
 
 /// Says what is wrong with an argument that is no string or object, or returns true.
 bool checkTextOrObject(const Napi::Value& value, int index, const char* function, ErrorInfo& error) {
@@ -259,7 +268,7 @@ Napi::Value ConnectionPool::getConnection(const Napi::CallbackInfo& info) {
     }
     auto request = std::make_unique<Request>();
     if (arguments.hasCallback() && info[1].IsFunction()) {
-        request->onWait = WaitCallback::New(info.Env(), info[1].As<Napi::Function>(), "OnWaitCallback", 0, 1);
+        request->onWait = makeWaitCallback(info.Env(), info[1].As<Napi::Function>());
         request->onWait.Unref(info.Env());  // the request itself keeps the process alive, unless all work is stopped
     }
     return runCall(info, arguments.callbackIndex, *this,

@@ -1,6 +1,7 @@
 'use strict';
 
 const assert = require('node:assert/strict');
+const { AsyncLocalStorage } = require('node:async_hooks');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const fixture = require('./fixture');
@@ -272,6 +273,22 @@ test('what a wait callback throws is an uncaught exception, and the request goes
         );
     });
     assert.equal(printed, 'connected\n');
+});
+
+test('a wait callback finds what its caller has in an AsyncLocalStorage', async (t) => {
+    const pool = createPool(t, { maxConnectedOrPooled: 1, maxWaitTimeoutIfPoolExhausted: FOR_EVER });
+    const connection = pool.getConnection();
+    const storage = new AsyncLocalStorage();
+    let store;
+    const onWait = () => {
+        store = storage.getStore();
+        connection.disconnect();
+    };
+    const next = await new Promise((resolve) => {
+        storage.run('request', () => pool.getConnection((error, answer) => resolve(answer), onWait));
+    });
+    next.disconnect();
+    assert.equal(store, 'request');
 });
 
 test('a waiting request does not hold up the end of the process', () => {
