@@ -256,6 +256,7 @@ private:
             moveSelf(m_pool.running_deadlock_prevention_temps, m_pool.finished_deadlock_prevention_temps);
         } else if (m_kind == Kind::Dynamic) {
             moveSelf(m_pool.running_dynamic_threads_temps, m_pool.finished_dynamic_threads_temps);
+            m_pool.cv_dynamicThreads.signal();  // to be joined: until then it counts among all threads
         }
     }
 
@@ -310,11 +311,14 @@ public:
 private:
     bool run(void*&) override {
         Pool& pool = thePool();
-        const ThreadScopedLock lock(pool.m);
+        ThreadScopedLock lock(pool.m);
         while (!pool.die) {
-            joinAndDelete(pool.finished_dynamic_threads_temps);
-            if (!pool.needsDynamicWorkerThread() ||
-                !startThread<WorkerThread>(pool.running_dynamic_threads_temps, WorkerThread::Kind::Dynamic)) {
+            if (Threads finished = std::exchange(pool.finished_dynamic_threads_temps, {}); !finished.empty()) {
+                lock.unlock();  // they may still be on their way out
+                joinAndDelete(finished);
+                lock.lockAndUpdate();
+            } else if (!pool.needsDynamicWorkerThread() ||
+                       !startThread<WorkerThread>(pool.running_dynamic_threads_temps, WorkerThread::Kind::Dynamic)) {
                 pool.cv_dynamicThreads.wait(pool.m);
             }
         }
@@ -354,6 +358,7 @@ void quenda_threadpool_init(void*) {
     readNumber("ZQB_NODEJS_DYNAMIC_THREADS_LIMIT", g_max_dynamic_threads);
     readNumber("ZQB_NODEJS_THREADPOOL_PERCENT_FOR_CONNPOOL_WAIT", g_threadpool_percent_for_connpool_wait);
 
+    pool.sleeping.reserve(kMaxThreadCount);  // no worker shall need memory to fall asleep
     bool started = true;
     for (std::int32_t count = 0; started && count < pool.threadCount; ++count) {
         started = startThread<WorkerThread>(pool.threads, WorkerThread::Kind::Fixed);
