@@ -24,8 +24,9 @@
 //
 //     g++ app.cpp -I$TALVO/include $TALVO/build/talvo-client.node -Wl,-rpath,$TALVO/build
 //
-// After `using namespace Corvane`, a class of your own that is called `Connection`, `Error` or `Runtime` is ambiguous:
-// put it into a namespace.
+// Result codes, encodings, host types and SQL types are global names, as is `GetClientRuntime`; the classes and
+// `succeeded` are in the namespace. After `using namespace Corvane`, a class of your own that is called `Connection`,
+// `Error` or `Runtime` is ambiguous: put it into a namespace.
 //
 // Ownership. The program owns the environment and its property sets. Everything else belongs to the object that
 // handed it out, and the program never deletes it: connections go with `releaseConnection` or their environment,
