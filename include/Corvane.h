@@ -967,9 +967,9 @@ public:
     long long getResultCount();
 
     /// Reads a value of the current row, or of the first one in a larger row set. The indicator gets its length or
-    /// `CORVANE_NULL_DATA`. Without an indicator, a NULL gives `CORVANE_OK` too. It leaves `buffer` as it was; only a
-    /// large object that is read as terminated text empties it. `terminate` asks for a terminator after a text, which
-    /// takes part of `size`.
+    /// `CORVANE_NULL_DATA`. Without an indicator, a NULL gives `CORVANE_OK` too. It leaves `buffer` as it was, but as
+    /// text the NULL of a DATE, a TIME or, if terminated, a large object empties it: only the indicator tells for sure.
+    /// `terminate` asks for a terminator after a text, which takes part of `size`.
     ///
     /// After `CORVANE_DATA_TRUNC`, another call for the same text, bytes or large object goes on where this one has
     /// ended, unless another column was read in between: then it starts again. Any other result ends the value. A
