@@ -81,6 +81,10 @@ ExitStatus setKey(const char* key, const char* environment, const char* user, co
         }
     }
     setKeyInformation(key, environment, user, password.text(), database);
+    if (!isKeyFileExists()) {
+        std::fputs("The store has no key file, so the default key protects this password: see \"changekey\".\n",
+                   stderr);
+    }
     return Done;
 }
 

@@ -15,6 +15,7 @@ namespace {
 
 using namespace std::string_literals;
 using testing::HasSubstr;
+using testing::MatchesRegex;
 using testing::StartsWith;
 
 std::string run(const std::string& arguments) {
@@ -57,7 +58,8 @@ TEST(UserKeysExample, TheFirstUserKeyOfAStoreGetsAKeyFile) {
         if (hasUserKey) {
             setKeyInformation("FIRST", "db:30015", "ALICE", "Secret1", nullptr);
         }
-        ASSERT_EQ(run("set sales db:30015 ALICE"), "0\n");
+        EXPECT_THAT(run("set sales db:30015 ALICE"),
+                    MatchesRegex(hasUserKey ? "0\nThe store has no key file.*\n" : "0\n"));
         EXPECT_EQ(isKeyFileExists(), !hasUserKey);
         EXPECT_THAT(run("get sales"), HasSubstr("(readable, not shown)"));
     }
