@@ -158,7 +158,7 @@ Value Parameters::inputValue(std::size_t index, std::size_t row) {
     if (!parameter.hasType) {
         return value;
     }
-    return parameter.storedIn.empty() ? convertForComparison(value, parameter.type)
+    return parameter.storedIn.empty() ? convertForComparison(value, parameter.type, state.scratch)
                                       : convertForColumn(value, parameter.type, state.scratch);
 }
 

@@ -355,14 +355,12 @@ void checkStored(const Value& value, const SqlType& type, std::string& scratch) 
     convertForColumn(value, type, scratch);
 }
 
-Value convertForComparison(const Value& value, const SqlType& type) {
+Value convertForComparison(const Value& value, const SqlType& type, std::string& scratch) {
     if (type.native == NATIVE_BOOLEAN) {
         return withoutBooleanWords(value);
     }
-    if (type.data == A_STRING && value.kind == Kind::Real && std::fabs(value.real) < Int64Limit &&
-        std::trunc(value.real) == value.real) {
-        // A long key, which JavaScript gives as a double. SQLite would compare a text of its first 15 digits.
-        return Value::ofInteger(static_cast<std::int64_t>(value.real));
+    if (type.data == A_STRING && type.holdsBytes() && value.kind == Kind::Real) {
+        return Value::ofText(toBytes(value, type, scratch));  // SQLite would compare a text of its first 15 digits.
     }
     return type.data == A_BINARY && value.kind == Kind::Text ? Value::ofBlob(value.bytes) : value;
 }
@@ -428,6 +426,8 @@ std::string_view formatNumber(const Value& number, const SqlType& type, std::str
         formatDecimal(number, type, scratch);
     } else if (number.kind == Kind::Integer) {
         assignChars(scratch, number.integer);
+    } else if (const double size = std::fabs(number.real); size >= 1e-6 && size < 1e21) {
+        assignChars(scratch, number.real, std::chars_format::fixed);  // JavaScript writes no exponent either.
     } else {
         assignChars(scratch, number.real);
     }

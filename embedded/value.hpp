@@ -71,7 +71,8 @@ Value convertForColumn(const Value& value, const SqlType& type, std::string& scr
 void checkStored(const Value& value, const SqlType& type, std::string& scratch);
 
 /// The value in the form that compares equal to what `convertForColumn` stores. Any value may be compared.
-Value convertForComparison(const Value& value, const SqlType& type);
+/// The result may point into `scratch`.
+Value convertForComparison(const Value& value, const SqlType& type, std::string& scratch);
 
 /// Copies up to `size` bytes from `offset` on and returns their number.
 std::int32_t copyPiece(std::string_view bytes, std::size_t offset, void* buffer, std::size_t size);

@@ -121,15 +121,23 @@ test('a text column takes a Buffer that holds text, and no other', (t) => {
     assert.deepEqual(rowsOf(connection, 'SELECT * FROM users'), [['Zoë', null]]);
 });
 
-test('a number beyond 2^53 finds the text that it was stored as', (t) => {
+test('a number finds the text that it was stored as', (t) => {
     const connection = connect(t);
-    const key = 2 ** 60;
-    connection.exec('CREATE TABLE users (external VARCHAR(20), name TEXT)');
-    connection.exec('INSERT INTO users VALUES (?, ?)', [key, key]);
-    for (const condition of ['external = ?', 'name IN (?)']) {
-        assert.deepEqual(rowsOf(connection, `SELECT external FROM users WHERE ${condition}`, [key]), [[`${2n ** 60n}`]]);
+    connection.exec('CREATE TABLE users (external VARCHAR(30), name TEXT)');
+    for (const [number, text] of [
+        [5, '5'],
+        [2 ** 60, `${2n ** 60n}`],
+        [1e18, `${10n ** 18n}`],
+        [1e21, '1e+21'],
+        [0.1 + 0.2, '0.30000000000000004'],
+        [0.0005, '0.0005'],
+    ]) {
+        connection.exec('INSERT INTO users VALUES (?, ?)', [number, number]);
+        for (const condition of ['external = ?', 'name IN (?)']) {
+            assert.deepEqual(rowsOf(connection, `SELECT name FROM users WHERE ${condition}`, [number]), [[text]]);
+        }
     }
-    assert.deepEqual(rowsOf(connection, 'SELECT typeof(?)', [key]), [['real']]);
+    assert.deepEqual(rowsOf(connection, 'SELECT typeof(?)', [2 ** 60]), [['real']]);
 });
 
 test('whatever a column holds can be read, with the widths of SQLite', (t) => {
