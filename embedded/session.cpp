@@ -118,6 +118,7 @@ void Session::open() {
     database_ = std::move(database);
     number_ = number;
     autocommit_ = true;
+    isUndoing_ = false;
     forgetWrites();
     busyTimeout_ = UsualBusyTimeout;
     countsRows_ = equalsIgnoringCase(valueOf(properties, "ROWCOUNT"), "EXACT");
@@ -168,6 +169,7 @@ void Session::requireAllWrites() {
 }
 
 void Session::commit() {
+    finishUndoing();
     requireAllWrites();
     if (inTransaction()) {
         run(Control::Commit);
@@ -249,17 +251,26 @@ void Session::undo(bool toSavepoint) {
     if (!inTransaction()) {
         return;  // SQLite itself has rolled back everything.
     }
+    isUndoing_ = true;
     try {
         run(toSavepoint ? Control::RollBackToSavepoint : Control::Rollback);
         if (toSavepoint) {
             run(Control::ReleaseSavepoint);
         }
     } catch (const Error&) {
-        if (inTransaction()) {
-            run(Control::Rollback);
-        }
+        finishUndoing();
         throw;
     }
+    isUndoing_ = false;
+}
+
+// After a change of the schema, SQLite needs memory even for a ROLLBACK, since it compiles that anew. But a transaction
+// that stays open would swallow all that is written later.
+void Session::finishUndoing() {
+    if (isUndoing_ && inTransaction()) {
+        run(Control::Rollback);
+    }
+    isUndoing_ = false;
 }
 
 void Session::finishStepping(sqlite3_stmt* statement, int result) {

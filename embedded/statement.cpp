@@ -119,6 +119,7 @@ void Statement::rewind() {
 void Statement::begin() {
     startClock();
     session_.limitCall(deadline_);
+    session_.finishUndoing();
     if (functionCode_ != FunctionCode::Transaction) {
         session_.beginIfManual();
     }
