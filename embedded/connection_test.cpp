@@ -342,6 +342,15 @@ TEST_F(FullFile, ACommitTellsOnceThatEarlierWritesAreGone) {
     runAroundAFailure("SELECT n FROM t");  // Nothing is lost.
     EXPECT_TRUE(vexel_commit(writer));
     EXPECT_EQ(committed(), "2");
+
+    writer.must("DELETE FROM t");
+    vexel_set_autocommit(writer, 1);
+    writer.must("BEGIN");
+    runAroundAFailure("INSERT INTO t VALUES (1)");
+    vexel_set_autocommit(writer, 0);  // As for a pool's next user, whose transaction is whole.
+    writer.must("INSERT INTO t VALUES (3)");
+    EXPECT_TRUE(vexel_commit(writer));
+    EXPECT_EQ(committed(), "2;3");
 }
 
 /// A program that overlooks every failure, but for that of a commit.
@@ -369,6 +378,9 @@ TEST_F(FullFile, ACommitSucceedsOnlyWithAllThatWasWritten) {
             history += "failure; ";
             break;
         case 1:
+            if (commitsAtOnce) {
+                end(false);
+            }
             commitsAtOnce = vexel_set_autocommit(writer, 0) == 0;
             history += "auto-commit off; ";
             break;

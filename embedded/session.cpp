@@ -189,6 +189,8 @@ void Session::setAutocommit(bool on) {
     requireOpen();
     if (on && !autocommit_) {
         commit();
+    } else if (autocommit_ && !on && !inTransaction()) {
+        forgetWrites();  // Of a BEGIN that is over. It may even have been that of a pool's last user.
     }
     autocommit_ = on;
 }
