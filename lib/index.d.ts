@@ -130,7 +130,10 @@ export interface ConnectProperties {
     maxPooledIdleTime?: number;
     /** Keeps sessions apart in the pool whose properties are otherwise equal. */
     poolKey?: string;
-    /** Whether a session is cleaned, as by `clean`, before it is pooled. Default true. It is always rolled back. */
+    /**
+     * Whether a session is cleaned, as by `clean`, before it is pooled. Default true. If not, it is only rolled back
+     * while auto-commit is off: a transaction that SQL has begun would go on to the next user.
+     */
     cleanupWhenReturnToPool?: boolean;
     /** The level that cleaning sets: 0 to 3, or `READ UNCOMMITTED` to `SERIALIZABLE`. Default 1. */
     isolationLevel?: number | string;
