@@ -38,6 +38,13 @@ test("what a callback throws goes to its caller's domain", () => {
     });
 });
 
+test('callbacks come also in a program without the global Function', () => {
+    inNewProcess(async ({ driver, call }) => {
+        delete globalThis.Function;
+        await call(driver.createConnection(), 'connect', {});
+    });
+});
+
 test('a call keeps its object alive until the callback, and no longer', async (t) => {
     driver.setThreadPoolLimit(1, 'k');
     t.after(() => driver.unsetThreadPoolLimit('k'));
