@@ -66,17 +66,12 @@ private:
     bool m_occupied = false;
 };
 
-/// What the program's function throws is an uncaught exception, as with every other callback; the host would drop it.
 void callWaitCallback(Napi::Env env, Napi::Function callback, CallerContext* caller, void*) {
     if (env == nullptr) {  // the environment is ending
         return;
     }
     const napi_value receiver = env.Undefined();
     caller->call(callback, {&receiver, 1});
-    if (napi_value exception = nullptr; env.IsExceptionPending()) {
-        napi_get_and_clear_last_exception(env, &exception);
-        napi_fatal_exception(env, exception);
-    }
 }
 
 using WaitCallback = Napi::TypedThreadSafeFunction<CallerContext, void, callWaitCallback>;

@@ -106,7 +106,10 @@ test('a drain takes all that it finds, goes on up to 100, and lets go of the pro
 test('what a callback throws is an uncaught exception and keeps no other from running, in both modes', () => {
     inNewProcess(async ({ driver, until }, assert) => {
         const caught = [];
-        const note = (thrown) => caught.push(thrown);
+        const note = (thrown) => {
+            driver.createConnection().connect(); // The handler, too, can use the driver.
+            caught.push(thrown);
+        };
         for (const OLDTHREADPOOL of [false, true]) {
             const connection = driver.createConnection();
             connection.connect({ OLDTHREADPOOL });
