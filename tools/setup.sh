@@ -69,16 +69,16 @@ cached() {
     ) 9>"$folder.lock" || exit
 }
 
-# cached_node NAME DESCRIPTION [NPM OPTION...]: keeps the Node.js of tools/NAME in the cache's folder NAME, and fetches it
-# again when the lock file has changed.
+# cached_node NAME DESCRIPTION: keeps the Node.js of tools/NAME in the cache's folder NAME, and fetches it again when the
+# lock file has changed.
 cached_node() {
     cmp -s "tools/$1/package-lock.json" "$cache/$1/package-lock.json" || rm -f "$cache/$1/.complete"
-    cached "$1" "$2" fetch_node "$1" "${@:3}"
+    cached "$1" "$2" fetch_node "$1"
 }
 
-# The package is an optional dependency, since each is for one system only: npm calls it no error if it can't be had.
+# npm must be forced to install what is for another system, and calls it no error if an optional package can't be had.
 fetch_node() {
-    cp "tools/$1"/package*.json "${*: -1}" && cd "${*: -1}" && npm ci --no-audit --no-fund "${@:2:$#-2}" &&
+    cp "tools/$1"/package*.json "$2" && cd "$2" && npm ci --no-audit --no-fund --force &&
         compgen -G 'node_modules/node-*/bin/node*'
 }
 
@@ -153,7 +153,7 @@ set_up_arm64() {
     [[ -e $sysroot/.complete ]] || need_root "Making the Arm system root"
     cached arm64-sysroot "Debian's libraries for Arm" make_arm64_sysroot
     echo "${libraries[*]}" >"$sysroot/.libraries"
-    cached_node arm64-node "Node.js for Arm" --os=linux --cpu=arm64
+    cached_node arm64-node "Node.js for Arm"
     cached poco-aarch64 "static Poco libraries for Arm (once, about a minute)" \
         build_poco --toolchain "$PWD/cmake/arm64.cmake" -DTALVO_CACHE_DIR="$cache"
 }

@@ -71,7 +71,7 @@ set_up_windows() {
     set_up_build
     install_packages g++-mingw-w64-x86-64-posix googletest make perl tcl wine wine64 \
         krb5-admin-server krb5-gss-samples krb5-kdc krb5-user
-    cached_node windows-node "Node.js for Windows" --os=win32 --cpu=x64
+    cached_node windows-node "Node.js for Windows"
     cached googletest-windows "GoogleTest for Windows" build_googletest_for_windows
     cached decimal-windows "the decimal library for Windows" with_source intelrdfpmath build_decimal_for_windows
     cached double-conversion-windows "double-conversion for Windows" \
