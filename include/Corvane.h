@@ -657,6 +657,7 @@ private:
 class CORVANE_API Corvane_ClientInfo {
 public:
     /// Sets a variable. A null value unsets it on the server. Without an encoding, the texts are Latin-1.
+    /// If memory fails for it, the statements fail until a `close`.
     void setProperty(const char* key, const char* value);
     void setProperty(const char* key, const char* value, Corvane_StringEncodingType::Encoding encoding);
     void setProperty(const char* key, const char* value, long long length,

@@ -74,6 +74,7 @@ Connection* successorOf(Connection& pooled) noexcept {
 /// connect don't, and those of this one have precedence.
 void passClientInfo(Connection& closed, Connection& next) noexcept {
     try {
+        closed.clientInfo().requireAllEntries();
         for (const auto& [key, value] : closed.clientInfo()) {
             zemtc::string variable("sessionVariable:", next.getAllocator());
             variable.append(key.buffer());

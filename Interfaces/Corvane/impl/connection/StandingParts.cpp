@@ -28,6 +28,10 @@ std::uint64_t fieldSize(std::uint64_t length, bool isNull = false) noexcept {
     return Part::getVariableFieldDataSize(length, isNull, false);
 }
 
+bool executes(MessageTypeEnum type) noexcept {
+    return type == MessageTypeEnum::EXECUTE || type == MessageTypeEnum::EXECUTEDIRECT;
+}
+
 /// Negative for a malformed value.
 long long lengthOnWire(const EncodedString& value) {
     return value.isNull() ? 0 : value.byteLengthInEncoding(Corvane_StringEncodingType::CESU8);
@@ -102,7 +106,7 @@ public:
         if (scrollableCursor) {
             m_segment.addCommandOption(Protocol::CommandOptionEnum::SCROLLABLE_CURSOR);
         }
-        if (m_session != nullptr && !(addDroppedStatements() && addClientInfo())) {
+        if (m_session != nullptr && !(addDroppedStatements() && addClientInfo(type))) {
             return {};
         }
         if (m_connection.settings().serverIgnoresUnknownParts) {
@@ -217,10 +221,12 @@ private:
         return true;
     }
 
-    bool addClientInfo() {
+    bool addClientInfo(MessageTypeEnum type) {
         SessionVariableCacheDelta* const delta = m_session->getVariableCacheDelta();
         const bool hasVariables = delta != nullptr && delta->hasChanges();
-        if (!m_session->isClientInfoChanged() && !hasVariables) [[likely]] {
+        // An entry that was lost is missed only here: the statement would run with the value before it.
+        const bool isIncomplete = executes(type) && m_connection.clientInfo().hasAllocationFailed();
+        if (!m_session->isClientInfoChanged() && !hasVariables && !isIncomplete) [[likely]] {
             return true;
         }
         SessionCargo& taken = cargo();
