@@ -819,9 +819,11 @@ private:
     Corvane_Retcode updateTransactionStatus(std::int32_t id, TransactionAction action, const ExecutionFlags& flags,
                                             Runtime::Error& error, Diagnostics& diagnostics, bool& mayRepeatRequest);
     /// Has the record learn of sessions that have left without a word.
-    void checkHolders() noexcept;
+    void checkHolders();
     Corvane_Retcode sendCommit();
     Corvane_Retcode sendRollback(Diagnostics& diagnostics);
+    /// For a failure whose error is not that of the rollback. A session that refuses it is given up.
+    void rollBackUnasked();
     Corvane_Retcode judgeCommit(Corvane_Retcode result);
     void endByCommit();
     void endByRollback();

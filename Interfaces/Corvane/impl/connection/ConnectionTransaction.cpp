@@ -232,6 +232,16 @@ Corvane_Retcode Connection::sendRollback(Diagnostics& diagnostics) {
     return judged(result, diagnostics);
 }
 
+void Connection::rollBackUnasked() {
+    Diagnostics ignored(getAllocator(), /*useWarningAPI=*/false, /*useEnhancedWarnings=*/false);
+    if (succeeded(sendRollback(ignored))) {
+        return;
+    }
+    if (PhysicalConnection* const primary = m_physicalConnections.find(m_transaction.primaryConnectionId())) {
+        primary->setSendRecvFailed(true);  // with the session goes its transaction
+    }
+}
+
 void Connection::setAutoCommit(bool autoCommit, bool setProperty) {
     const TracedCall call(getTraceStreamer(), "Connection::setAutoCommit", this);
     TRACE_LINE(this, METHOD_DEBUG, "autocommit=" << autoCommit);
@@ -263,8 +273,17 @@ void Connection::setAutoCommitInternal(bool autoCommit) {
 
 // ---- Lost writes
 
-void Connection::checkHolders() noexcept {
-    m_writes.checkHolders([this](std::int32_t id) { return m_physicalConnections.find(id) != nullptr; });
+void Connection::checkHolders() {
+    const WriteRecord::Note before = m_writes.note();
+    m_writes.checkHolders([this](std::int32_t id) {
+        const PhysicalConnection* const session = m_physicalConnections.find(id);
+        return session != nullptr && !session->hasSendRecvFailed();
+    });
+    // By the error that is due, the application takes its transaction for gone, and repeats it.
+    if (m_writes.hasLostSince(before) && m_transaction.isOpen() && !m_writes.isInBranch() && m_runningExchanges == 0)
+        [[unlikely]] {
+        rollBackUnasked();
+    }
 }
 
 bool Connection::checkForLostWrites(Diagnostics& diagnostics) {

@@ -39,13 +39,6 @@ using SynchronizationClient::LockedScope;
 
 constexpr int JOIN_ATTEMPTS = 3;
 
-/// For a session that has refused a rollback. With it goes its transaction.
-void giveUp(PhysicalConnection* session) noexcept {
-    if (session != nullptr) {
-        session->setSendRecvFailed(true);
-    }
-}
-
 bool isOneOf(std::int32_t flags, const std::array<std::int32_t, 3>& accepted) noexcept {
     return std::find(accepted.begin(), accepted.end(), flags) != accepted.end();
 }
@@ -98,10 +91,7 @@ Corvane_Retcode Connection::xaStart(Diagnostics& diagnostics) {
             if (wasBuilt && !isClosed() && !isReconnected()) {
                 m_writes.onRolledBack(WriteRecord::Knowledge::Untold);  // the error to report is that of the start
                 const KeptDiagnostics kept(diagnostics.errors);
-                Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-                if (!succeeded(sendRollback(ofRollback))) {
-                    giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
-                }
+                rollBackUnasked();
             }
             return result;
         }
@@ -198,10 +188,7 @@ Corvane_Retcode Connection::xaJoin(std::int32_t& id, Diagnostics& diagnostics) {
             return result;
         }
         m_writes.onRolledBack(knowledge);
-        Diagnostics ofRollback(getAllocator(), diagnostics.warningAPIEnabled, diagnostics.enhancedWarnings);
-        if (!succeeded(sendRollback(ofRollback))) {
-            giveUp(m_physicalConnections.find(m_transaction.primaryConnectionId()));
-        }
+        rollBackUnasked();
         return result;
     }));
 }

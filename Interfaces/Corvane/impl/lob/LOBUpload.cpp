@@ -267,11 +267,16 @@ void LOBUpload::giveUp() noexcept {
     m_reply.release();
     std::int32_t connectionID = m_waitingSession;
     Connection& connection = m_statement.connection();
+    const Transaction& transaction = connection.transaction();
     // Without a transaction, no commit or rollback of the application's need reach this session.
     if (connectionID != 0 && !connection.settings().autocommit &&
-        (connection.transaction().isOpen() || connection.writes().isInBranch())) {
+        (transaction.isOpen() || connection.writes().isInBranch())) {
         m_waitingSession = 0;
         connection.writes().onLargeObjectsAbandoned(connectionID);
+        PhysicalConnection* const session = connection.physicalConnections().find(connectionID);
+        if (session != nullptr && transaction.isOpen() && !transaction.isTransactionParticipant(connectionID)) {
+            session->setSendRecvFailed(true);  // nor does the end of a transaction in which it has no part
+        }
         return;
     }
     endWaiting(/*isStored=*/false);
