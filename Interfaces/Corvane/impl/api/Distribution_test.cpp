@@ -784,6 +784,16 @@ TEST_F(UnfinishedLargeObjectTest, TakesRowsAlongWhenOnlyAnotherServerHasATransac
     }
 }
 
+TEST_F(UnfinishedLargeObjectTest, LeavesItsSessionToTheNextTransactionWhenARollbackHasEndedIt) {
+    begin({{"autocommit", "0"}});
+    ASSERT_EQ(connection->rollback(), CORVANE_OK);
+    ASSERT_EQ(connection->createStatement()->execute(INSERT), CORVANE_OK);  // a transaction on the first server
+    EXPECT_EQ(prepared->clearParameters(), CORVANE_OK);
+    EXPECT_EQ(insert->execute(), CORVANE_OK) << errorOf(insert);
+    EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
+    EXPECT_EQ(system[1].journal().logons(), 1U);
+}
+
 TEST_F(DistributionTest, NoTransactionBeginsOnASessionThatIsToBeReplaced) {
     constexpr const char* INSERT = "INSERT INTO HERE VALUES (7)";
     constexpr const char* SERIALIZABLE = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";

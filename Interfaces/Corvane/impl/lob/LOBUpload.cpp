@@ -273,9 +273,12 @@ void LOBUpload::giveUp() noexcept {
         (transaction.isOpen() || connection.writes().isInBranch())) {
         m_waitingSession = 0;
         connection.writes().onLargeObjectsAbandoned(connectionID);
+        // The end of a transaction in which the session has no part doesn't reach it either. Unless that of an earlier
+        // one has freed it, it would commit nothing any more.
         PhysicalConnection* const session = connection.physicalConnections().find(connectionID);
-        if (session != nullptr && transaction.isOpen() && !transaction.isTransactionParticipant(connectionID)) {
-            session->setSendRecvFailed(true);  // nor does the end of a transaction in which it has no part
+        if (session != nullptr && connection.writes().isHolding(connectionID) && transaction.isOpen() &&
+            !transaction.isTransactionParticipant(connectionID)) {
+            session->setSendRecvFailed(true);
         }
         return;
     }
