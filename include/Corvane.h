@@ -1229,8 +1229,8 @@ public:
     Corvane_Retcode execute(unsigned int timeout);
     Corvane_Retcode execute(int timeout);
 
-    /// Reads an output parameter, and a long one in pieces, as `Corvane_ResultSet::getObject` does. With INT8, the index
-    /// -11 reads the server's CPU time and -12 its memory usage.
+    /// Reads an output parameter, and a long one in pieces, as `Corvane_ResultSet::getObject` does. With INT8, the
+    /// index -11 reads the server's CPU time and -12 its memory usage.
     Corvane_Retcode getObject(int index, Corvane_HostType type, void* buffer, long long* lengthIndicator,
                               long long size, bool terminate = true);
     /// Returns whether an output parameter was cut. Takes no lock: don't call it while another thread uses the
