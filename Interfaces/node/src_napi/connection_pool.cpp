@@ -71,8 +71,7 @@ void callWaitCallback(Napi::Env env, Napi::Function callback, CallerContext* cal
     if (env == nullptr) {  // the environment is ending
         return;
     }
-    const napi_value receiver = env.Undefined();
-    caller->call(callback, {&receiver, 1});
+    caller->call(callback, {});
 }
 
 using WaitCallback = Napi::TypedThreadSafeFunction<CallerContext, void, callWaitCallback>;
