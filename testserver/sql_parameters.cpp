@@ -44,9 +44,10 @@ std::vector<SqlParameter> findSqlParameters(Database& database, sqlite3_stmt* st
         const auto encryption =
             column.type([](const char* declaration) { return std::optional(Declaration::of(declaration).encryption); });
         SqlParameter& parameter = parameters[column.parameter];
-        if (type && column.relation != ParameterColumn::Relation::Operand && parameter.use != Use::Stored) {
-            parameter = {*type, column.relation == ParameterColumn::Relation::Stored ? Use::Stored : Use::Compared,
-                         encryption.value_or(Encryption())};
+        const bool isStored = column.relation == ParameterColumn::Relation::Stored;
+        const bool isCompared = column.relation == ParameterColumn::Relation::Compared;
+        if (type && (isStored || isCompared) && parameter.use != Use::Stored) {
+            parameter = {*type, isStored ? Use::Stored : Use::Compared, encryption.value_or(Encryption())};
         }
     }
     const std::vector<int> parameterAt = embedded::numberParameters(statement, tokens);

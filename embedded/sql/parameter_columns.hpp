@@ -28,6 +28,7 @@ struct ParameterColumn {
     enum class Relation {
         Stored,    ///< It goes into the column unchanged.
         Compared,  ///< In a comparison, an IN list or BETWEEN, and no other operator takes either of the two.
+        Result,    ///< In a comparison with an expression that ends in the column.
         Operand,   ///< Any other `column <operator> ?`.
     };
 
