@@ -652,7 +652,8 @@ private:
 };
 
 /// What the application tells the server about itself, and the session variables. A change goes out with the next
-/// request. Keys keep their case. `close` empties the set. A value that SQL sets later holds, but isn't shown here.
+/// request. Keys keep their case. `close` empties the set, and so does a `connect` that ends the old session. A value
+/// that SQL sets later holds, but isn't shown here.
 ///
 /// Takes no lock: don't use it while another thread uses the connection.
 class CORVANE_API Corvane_ClientInfo {
