@@ -272,6 +272,16 @@ TEST_F(DistributionTest, ACommitHasStoredItsRowsWhateverTopologyItsReplyBrings) 
     EXPECT_EQ(connection->commit(), CORVANE_OK) << errorOf(connection);
 }
 
+TEST_F(DistributionTest, TheTextOfAnErrorStaysWhereItIsWhenAStatementBringsATopology) {
+    start();
+    system[0].once(MessageType::Commit, failsWith({131, "no"}));
+    EXPECT_EQ(connection->commit(), CORVANE_NOT_OK);
+    const char* const text = connection->error().getErrorText();
+    system[0].once(MessageType::Execute, addsPart(system.topologyOf(0)));
+    EXPECT_EQ(execute(), "0");
+    EXPECT_EQ(connection->error().getErrorText(), text);
+}
+
 TEST_F(DistributionTest, OpensNoSessionByATopologyThatItHasComeToIgnore) {
     makeSites(1);
     placeTable({{2, 2}});
